@@ -1,0 +1,25 @@
+// The graph that the orderings and the symbolic analysis work on.
+#pragma once
+
+#include <span>
+
+#include "common/matrix.hpp"
+#include "common/memory.hpp"
+
+namespace veldris {
+
+// Undirected, counted from 0: every edge stands at both its ends, once, and no vertex is its own neighbour.
+struct Graph {
+    Array<int> start{0};
+    Array<int> adjacent;
+
+    int size() const { return int(start.size()) - 1; }
+    int degree(int v) const { return start[v + 1] - start[v]; }
+    std::span<const int> neighbours(int v) const { return {adjacent.data() + start[v], size_t(degree(v))}; }
+};
+
+// The graph of B + B', where row k of B is row row_order[k] of the pattern; without a row order B is the pattern.
+// Throws count_overflow if the neighbours do not fit 32 bits.
+Graph graph_of(const Pattern& pattern, std::span<const int> row_order = {});
+
+}  // namespace veldris

@@ -1,0 +1,29 @@
+// How a phase fails. A Failure is thrown where the fault is found and caught once, in the exported entry, which turns
+// it into the caller's error code and message. It never crosses a parallel region (see threads.hpp).
+#pragma once
+
+namespace veldris {
+
+enum class Error {
+    none = 0,
+    input = -1,
+    memory = -2,
+    ordering = -3,
+    numerical = -4,
+    matching = -6,
+    silent_input = -7,  // an input error while messages are off
+    overflow = -8,
+};
+
+struct Failure {
+    Error error;
+    int code;  // the internal code: which check failed; shown as "error_num"
+};
+
+inline constexpr Failure ordering_failed{Error::ordering, -1};
+inline constexpr Failure count_overflow{Error::overflow, -182};
+inline constexpr Failure bad_pivot{Error::numerical, -1};  // zero, not finite, or not positive in Cholesky
+inline constexpr Failure iteration_failed{Error::numerical, -3};
+inline constexpr Failure refinement_diverged{Error::numerical, -112};
+
+}  // namespace veldris

@@ -1,0 +1,60 @@
+#include "common/memory.hpp"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+
+namespace veldris {
+namespace {
+
+thread_local Ledger* open_ledger = nullptr;
+
+// The first touch of fresh memory in small pages costs up to a third of a large factorization.
+void ask_for_huge_pages(void* memory, size_t bytes) {
+    constexpr uintptr_t huge_page = 2 << 20;
+    const uintptr_t address = reinterpret_cast<uintptr_t>(memory);
+    const uintptr_t begin = (address + huge_page - 1) / huge_page * huge_page;
+    const uintptr_t end = (address + bytes) / huge_page * huge_page;
+    if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
+
+}  // namespace
+
+Ledger::Ledger() : outer_(open_ledger) { open_ledger = this; }
+
+Ledger::~Ledger() { open_ledger = outer_; }
+
+void Ledger::book_as(Allocation name) {
+    if (open_ledger) open_ledger->name_ = name;
+}
+
+void Ledger::book(int64_t change_in_kilobytes) {
+    Ledger* ledger = open_ledger;
+    if (!ledger) return;
+    // Memory from before the ledger was opened may be freed too; it was never booked.
+    ledger->held_ = std::max<int64_t>(0, ledger->held_ + change_in_kilobytes);
+    ledger->peak_ = std::max(ledger->peak_, ledger->held_);
+}
+
+void Ledger::book_passing(size_t bytes) {
+    book(kilobytes(bytes));
+    book(-kilobytes(bytes));
+}
+
+void* allocate_bytes(size_t bytes) {
+    void* memory = ::operator new(bytes, std::nothrow);
+    if (!memory) throw OutOfMemory(bytes);
+    Ledger::book(kilobytes(bytes));
+    return memory;
+}
+
+void free_bytes(void* memory, size_t bytes) noexcept {
+    Ledger::book(-kilobytes(bytes));
+    ::operator delete(memory);
+}
+
+Buffer::Buffer(size_t bytes) : memory_(allocate_bytes(bytes + line), Free{bytes + line}) {
+    ask_for_huge_pages(memory_.get(), bytes);
+}
+
+}  // namespace veldris

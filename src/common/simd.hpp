@@ -1,0 +1,54 @@
+// Vector kernels that are written once and compiled for each instruction set; the processor decides at run time.
+//
+//     with_widest_vectors([&]<class Isa>(Isa) { using Lanes = Vector<double, Isa>; ... });
+//
+// Everything the kernel calls is inlined into a function built for that set, so keep kernels small and free of
+// allocation. To try a narrower set: GLIBC_TUNABLES=glibc.cpu.hwcaps=-AVX512F (or -AVX512F,-AVX2).
+#pragma once
+
+namespace veldris {
+
+template <int Bytes, int Registers>
+struct InstructionSet {
+    static constexpr int bytes = Bytes, registers = Registers;
+};
+
+template <class T, int Bytes>
+struct VectorOf {
+    typedef T type __attribute__((vector_size(Bytes), aligned(alignof(T)), may_alias));
+};
+template <class T, class Isa>
+using Vector = typename VectorOf<T, Isa::bytes>::type;
+
+// 64, 32 or 16.
+int widest_vector_bytes();
+
+namespace detail {
+#ifdef __x86_64__
+template <class Kernel>
+[[gnu::target("avx512f,avx512vl,avx512dq,avx512bw,avx2,fma,prefer-vector-width=512"), gnu::flatten, gnu::noinline]] auto
+with_avx512(Kernel& kernel) {
+    return kernel(InstructionSet<64, 32>());
+}
+template <class Kernel>
+[[gnu::target("avx2,fma"), gnu::flatten, gnu::noinline]] auto with_avx2(Kernel& kernel) {
+    return kernel(InstructionSet<32, 16>());
+}
+#endif
+template <class Kernel>
+[[gnu::flatten, gnu::noinline]] auto with_baseline(Kernel& kernel) {
+    return kernel(InstructionSet<16, 16>());
+}
+}  // namespace detail
+
+template <class Kernel>
+auto with_widest_vectors(Kernel kernel) {
+#ifdef __x86_64__
+    static const int bytes = widest_vector_bytes();
+    if (bytes == 64) return detail::with_avx512(kernel);
+    if (bytes == 32) return detail::with_avx2(kernel);
+#endif
+    return detail::with_baseline(kernel);
+}
+
+}  // namespace veldris

@@ -1,0 +1,83 @@
+// Parallel regions, all opened in one way: with as many threads as there are work slots at most, with BLAS on one
+// thread, and with no exception leaving them. The team may be smaller than asked (inside a caller's own region it is
+// one thread), so work is handed out by a counter and never by the thread's number.
+#pragma once
+
+#include <omp.h>
+#include <sched.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <exception>
+
+namespace veldris {
+
+// The threads that a request for `wanted` gets; less than 1 asks for all.
+inline int usable_threads(int wanted) {
+    const int most = omp_get_max_threads();
+    return wanted < 1 ? most : std::min(wanted, most);
+}
+
+// While it lives, BLAS calls of this thread start no threads of their own.
+class SerialBlas {
+public:
+    SerialBlas() : team_(omp_get_max_threads()) { omp_set_num_threads(1); }
+    ~SerialBlas() { omp_set_num_threads(team_); }
+    SerialBlas(const SerialBlas&) = delete;
+    SerialBlas& operator=(const SerialBlas&) = delete;
+
+private:
+    int team_;
+};
+
+namespace detail {
+void run_team(int threads, void (*member)(void* body, int slot), void* body);
+}
+
+// Runs body(slot) on up to `threads` threads, each with its own slot from 0 on. The first exception is thrown again
+// after all have returned; a body that others wait for must tell them before it throws.
+template <class Body>
+void in_parallel(int threads, Body body) {
+    if (threads > 1) {
+        detail::run_team(
+            threads, [](void* erased, int slot) { (*static_cast<Body*>(erased))(slot); }, &body);
+    } else {
+        const SerialBlas serial;
+        body(0);
+    }
+}
+
+// Calls body(begin, end) for the pieces [0, piece), [piece, 2 piece), ... of [0, count). The pieces do not depend on
+// the number of threads: sums kept by piece and added in order always have the same bits.
+template <class Body>
+void for_each_piece(int threads, int64_t count, int64_t piece, Body body) {
+    const int64_t pieces = (count + piece - 1) / piece;
+    if (threads <= 1 || pieces <= 1) {
+        for (int64_t begin = 0; begin < count; begin += piece) body(begin, std::min(count, begin + piece));
+        return;
+    }
+    std::atomic<int64_t> next{0};
+    // The team keeps its size: the runtime ends and restarts threads whenever it changes.
+    in_parallel(threads, [&](int) {
+        for (int64_t k; (k = next.fetch_add(1, std::memory_order_relaxed)) < pieces;)
+            body(k * piece, std::min(count, (k + 1) * piece));
+    });
+}
+
+// Waits for another thread of the region: spins for a moment, then lets others run.
+template <class Ready>
+void wait_until(Ready ready) {
+    for (int spins = 0; !ready();) {
+        if (spins == 200) {
+            sched_yield();
+            continue;
+        }
+        ++spins;
+#ifdef __x86_64__
+        __builtin_ia32_pause();
+#endif
+    }
+}
+
+}  // namespace veldris
