@@ -1,0 +1,78 @@
+// One numerical factorization; read-only once valid. The blocks lie as analysis.hpp shows.
+//
+// Every pivot rule leaves one format. With the pivot block B11 as it stands after all updates, the rows B21 below it
+// and the columns B12 beside it (' conjugates for Hermitian values):
+//
+//     Cholesky   B11 = L11 L11'             L21 = B21 inv(L11')
+//     L D L'     P B11 P' = L11 D L11'      L21 = B21 P' inv(L11') inv(D)      L11 has ones on its diagonal
+//     L U        P B11 Q = L11 U11          L21 = B21 Q inv(U11)               U12 = inv(L11) P B12
+//
+// What earlier pivot blocks hold in these rows and columns is NOT interchanged, also in the same supernode. So a sweep
+// goes by pivot blocks: subtract, permute, triangle. In a valid factor all values, also those in the padding, above
+// the diagonal of a pivot block and in the slack after the last block, are finite: vector kernels read past a row.
+#pragma once
+
+#include "analysis/analysis.hpp"
+#include "common/blas.hpp"
+#include "common/value_kind.hpp"
+
+namespace veldris {
+
+enum class PivotRule {
+    cholesky,       // none
+    diagonal,       // L D L', the largest diagonal entry of the block
+    bunch_kaufman,  // L D L', orders 1 and 2
+    partial,        // L U, by rows; a zero pivot is a failure
+    complete,       // L U, by rows and columns
+};
+
+constexpr bool is_lu(PivotRule rule) { return rule == PivotRule::partial || rule == PivotRule::complete; }
+constexpr bool has_diagonal(PivotRule rule) { return rule == PivotRule::diagonal || rule == PivotRule::bunch_kaufman; }
+
+struct PivotTally {
+    int perturbed = 0;
+    int positive = 0, negative = 0;  // real L D L' only
+    Complex log_determinant = 0;     // of the caller's matrix, without the scaling; if it was asked for
+};
+
+struct Factor {
+    enum class State { empty, valid, failed };
+    static constexpr int slack = 16;  // values after the last block
+
+    State state = State::empty;
+    ValueKind kind = ValueKind::real;
+    PivotRule rule = PivotRule::cholesky;
+    Buffer values;
+    Buffer diagonal;         // L D L': D and its inverse, 4 n values
+    Array<int> row_from;     // P: pivot j was the row at position row_from[j]; empty for Cholesky
+    Array<int> column_from;  // Q likewise; empty unless the rule is complete
+    Scaling scaling;
+    Array<PivotTally> tallies;  // by supernode
+    PivotTally total;
+};
+
+// Blocks of order 1 and 2, by position: below[j] is the entry (j + 1, j), 0 unless a block of order 2 begins at j.
+template <class V>
+struct BlockDiagonal {
+    V* own;
+    V* below;
+};
+
+// A factor's values under their type.
+template <class V>
+struct FactorView {
+    V* values;
+    BlockDiagonal<V> d, d_inverse;
+
+    FactorView(const Factor& factor, int n) : values(factor.values.as<V>()), d{}, d_inverse{} {
+        if (!has_diagonal(factor.rule)) return;
+        V* all = factor.diagonal.as<V>();
+        d = {all, all + n};
+        d_inverse = {all + 2 * size_t(n), all + 3 * size_t(n)};
+    }
+    Panel<V> lower(const Supernode& s) const { return {values + s.block, s.rows, s.columns, s.stride}; }
+    // U'; only its rows from s.columns on exist.
+    Panel<V> upper(const Supernode& s) const { return {lower(s).row(s.rows - s.columns), s.rows, s.columns, s.stride}; }
+};
+
+}  // namespace veldris

@@ -1,0 +1,184 @@
+// CG and CGS with the factor as preconditioner. Products and solves serve all columns at once; everything else goes by
+// column. A column is measured by its last correction against the first solution, and left alone once that is small
+// enough, so that a zero or exactly solved column cannot break the others down.
+#include "solve/cgs.hpp"
+
+#include <optional>
+
+#include "solve/refine.hpp"
+#include "solve/wr_test_cgs.hpp"
+
+namespace veldris {
+namespace {
+
+enum Status { converged = 0, diverged = -1, stagnated = -2, out_of_steps = -3, no_complex_cg = -999990 };
+constexpr double largest_measure = 10000;
+
+template <class V>
+class Krylov {
+public:
+    Krylov(const System& system, const IterationOptions& options, SolveContext& solves, RefinementContext& context)
+        : system_(system),
+          options_(options),
+          solves_(solves),
+          product_{system.matrix, system.options.transposed, system.options.threads, &context.index},
+          vectors_{system.matrix.pattern.n, system.options.threads},
+          all_{vectors_.length * system.columns, system.options.threads},
+          b_(static_cast<const V*>(system.b)),
+          x_(static_cast<V*>(system.x)) {
+        Ledger::book_as(Allocation::refinement);
+        context.vectors.reserve((options.conjugate_gradients ? 3 : 6) * all_.length * sizeof(V));
+        work_ = context.vectors.as<V>();
+        columns_.resize(system.columns);
+        for (int j = 0; j < system.columns; ++j) {
+            columns_[j].offset = j * vectors_.length;
+            columns_[j].size = vectors_.norm(x_ + columns_[j].offset);
+        }
+    }
+
+    Iteration conjugate_gradients() {
+        V *r = block(0), *z = block(1), *p = block(2), *w = z;
+        product_.residual(b_, x_, r, system_.columns);
+        all_.each([=](int64_t i) { p[i] = 0; });
+        const double largest = std::ranges::max(columns_, {}, &Column::size).size;
+        print("('[VELDRIS] cg-iteration:',2e12.3)", {options_.tolerance, largest});
+        for (int steps = 2;; ++steps) {
+            precondition(r, z);
+            const double measure = measure_corrections(z);
+            each_open_column([&](Column& column, int64_t at) {
+                const V rho = vectors_.dot(z + at, r + at), beta = column.c.rho == V(0) ? 1 : rho / column.c.rho;
+                column.c.rho = rho;
+                vectors_.each([=](int64_t i) { p[at + i] = beta * p[at + i] + z[at + i]; });
+            });
+            product_.apply(p, w, system_.columns);
+            bool broken = false;
+            each_open_column([&](Column& column, int64_t at) {
+                const bool advanced = advance_cg(vectors_, column.c.rho, std::numeric_limits<double>::epsilon(),
+                                                 column.c.alpha, x_ + at, r + at, w + at, p + at);
+                broken |= !advanced && !small_enough(column.measure);
+            });
+            close_finished_columns();
+            print("('[VELDRIS] cg-iteration:',f4.0,e12.3)", {double(steps), measure});
+            if (small_enough(measure)) return {converged, steps};
+            if (broken) return {stagnated, steps};
+            if (const auto status = give_up(measure, steps, steps >= options_.checkpoint)) return {*status, steps};
+        }
+    }
+
+    Iteration conjugate_gradients_squared() {
+        V *r = block(0), *shadow = block(1), *p = block(2), *q = block(3), *v = block(4), *t = block(5);
+        product_.residual(b_, x_, r, system_.columns);
+        precondition(r, r);
+        const double start = measure_corrections(r);
+        print("(' cgs-init:',f4.0,2(e12.3))", {0, start, options_.tolerance});
+        each_open_column([&](Column& column, int64_t at) {
+            if (small_enough(column.measure)) vectors_.each([&](int64_t i) { x_[at + i] += r[at + i]; });
+        });
+        close_finished_columns();
+        if (small_enough(start)) return {converged, 1};
+
+        all_.each([=](int64_t i) { shadow[i] = r[i], p[i] = q[i] = v[i] = 0; });
+        for (int steps = 1;; ++steps) {
+            CgsBreakdown breakdown = no_breakdown;
+            auto half_step = [&](CgsBreakdown (CgsStep<V>::*half)() const) {
+                each_open_column([&](Column& column, int64_t at) {
+                    const CgsStep<V> step{vectors_, steps == 1, column.c, r + at, shadow + at,
+                                          x_ + at,  q + at,     p + at,   v + at};
+                    // The step before may have hit the solution: then nothing is left to divide by.
+                    if (!breakdown && (breakdown = (step.*half)()) &&
+                        small_enough(column.measure = relative(vectors_.norm(r + at), column)))
+                        breakdown = no_breakdown, column.open = false;
+                });
+            };
+            half_step(&CgsStep<V>::direct);
+            if (breakdown) return {breakdown, steps};
+            apply_operator(p, v);
+            half_step(&CgsStep<V>::advance);
+            if (breakdown) return {breakdown, steps};
+
+            const double measure = measure_corrections(v);
+            print(is_complex<V> ? "(' cgs-iteration:',f4.0,e12.3)" : "('[VELDRIS] cgs-iteration:',f4.0,e12.3)",
+                  {double(steps), measure});
+            close_finished_columns();
+            if (small_enough(measure)) return {converged, steps};
+            if (const auto status = give_up(measure, steps, steps == options_.checkpoint)) return {*status, steps};
+            apply_operator(v, t);
+            all_.each([=](int64_t i) { r[i] -= t[i]; });
+        }
+    }
+
+private:
+    struct Column {
+        int64_t offset = 0;
+        double size = 0, measure = 0;
+        bool open = true;
+        CgsCoefficients<V> c{};
+    };
+
+    V* block(int k) const { return work_ + k * all_.length; }
+    bool small_enough(double measure) const { return measure < options_.tolerance || measure == 0; }
+    static double relative(double norm, const Column& column) { return norm == 0 ? 0 : norm / column.size; }
+
+    void precondition(const V* from, V* to) {
+        solve(system_.factorized, system_.options, from, to, system_.columns, solves_);
+    }
+    void apply_operator(const V* from, V* to) {
+        product_.apply(from, to, system_.columns);
+        precondition(to, to);
+    }
+
+    template <class Use>
+    void each_open_column(Use use) {
+        for (Column& column : columns_)
+            if (column.open) use(column, column.offset);
+    }
+    void close_finished_columns() {
+        each_open_column([&](Column& column, int64_t) { column.open = !small_enough(column.measure); });
+    }
+
+    // The largest one, or NaN.
+    double measure_corrections(const V* corrections) {
+        double largest = 0;
+        each_open_column([&](Column& column, int64_t at) {
+            column.measure = relative(vectors_.norm(corrections + at), column);
+            if (column.measure > largest || std::isnan(column.measure)) largest = column.measure;
+        });
+        return largest;
+    }
+
+    std::optional<Status> give_up(double measure, int steps, bool at_checkpoint) {
+        if (!(measure <= largest_measure)) return diverged;
+        least_measure_ = std::min(least_measure_, measure);
+        if (at_checkpoint && least_measure_ > std::sqrt(options_.tolerance)) return stagnated;
+        if (steps >= options_.step_limit) return out_of_steps;
+        return std::nullopt;
+    }
+
+    void print(std::string_view format, std::initializer_list<double> values) const {
+        if (system_.messages) print_record(format, values);
+    }
+
+    const System& system_;
+    const IterationOptions& options_;
+    SolveContext& solves_;
+    const Product product_;
+    const Vectors vectors_, all_;  // one column; all of them
+    const V* b_;
+    V *x_, *work_;
+    Array<Column> columns_;
+    double least_measure_ = 1e30;
+};
+
+}  // namespace
+
+Iteration iterate(const System& system, const IterationOptions& options, SolveContext& solves,
+                  RefinementContext& context) {
+    if (!is_real(system.matrix.type)) {
+        if (options.conjugate_gradients) return {no_complex_cg, 0};
+        return Krylov<Complex>(system, options, solves, context).conjugate_gradients_squared();
+    }
+    Krylov<double> krylov(system, options, solves, context);
+    return options.conjugate_gradients ? krylov.conjugate_gradients() : krylov.conjugate_gradients_squared();
+}
+
+}  // namespace veldris

@@ -1,0 +1,76 @@
+// Residual correction: r = b - A x, d = inv(factor) r, x += d, for all columns together.
+#include "solve/refine.hpp"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "solve/vectors.hpp"
+
+namespace veldris {
+namespace {
+
+constexpr double least_gain = 0.9;    // a step that leaves more of the residual is no progress
+constexpr int patience = 3;           // steps that are made even without progress
+constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
+constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
+
+struct Norms {
+    double b, x, r;
+};
+
+void print_step(int step, const Norms& norm, double change) {
+    if (norm.b != 0 && norm.x != 0) {
+        std::printf(" [VELDRIS] ref_it: %11d  rel res: %24.16E rel dx: %24.16E\n", step, norm.r / norm.b,
+                    change / norm.x / norm.x);
+    } else {
+        std::printf(" [VELDRIS] ref_it: %11d  sumdx: %24.16E sumx: %24.16E\n", step, change, norm.x * norm.x);
+        std::printf(" [VELDRIS] ref_it: %11d  sumres: %24.16E sumrhs: %24.16E\n", step, norm.r, norm.b);
+    }
+    if (step == 1 && norm.r > norm.b)
+        std::printf(" [VELDRIS] *** warning ref_it: %11d  sumres: %24.16E sumrhs: %24.16E\n", step, norm.r, norm.b);
+    std::fflush(stdout);
+}
+
+template <class V>
+Correction correct(const System& system, int steps, SolveContext& solves, RefinementContext& context) {
+    const Vectors all{int64_t(system.matrix.pattern.n) * system.columns, system.options.threads};
+    const Product product{system.matrix, system.options.transposed, system.options.threads, &context.index};
+    Ledger::book_as(Allocation::refinement);
+    context.vectors.reserve(all.length * sizeof(V));
+    const V* b = static_cast<const V*>(system.b);
+    V *x = static_cast<V*>(system.x), *d = context.vectors.as<V>();
+
+    const int64_t limit = std::llabs(steps);
+    Norms norm{all.norm(b), all.norm(x), 0};
+    double best = norm.b;
+    for (Correction result;;) {
+        const int step = ++result.steps;
+        product.residual(b, x, d, system.columns);
+        norm.r = all.norm(d);
+        solve(system.factorized, system.options, d, d, system.columns, solves);
+        all.each([=](int64_t i) { x[i] += d[i]; });
+        const double change = all.norm(d);
+        if (system.messages)
+            print_step(step, norm, steps < 0 ? all.sum([=](int64_t i) { return modulus(d[i]); }) : change * change);
+
+        result.relative_residual = norm.b == 0 ? 0 : norm.r / norm.b;
+        result.diverged = !is_finite(norm.r) || !is_finite(change);
+        result.automatic_limit = !result.diverged && steps == 0 && step == automatic_steps;
+        if (result.diverged || result.automatic_limit || step == limit) return result;
+        if (step == 1 && norm.r > norm.b) best = 2 * norm.r;  // a bad start gets a second step
+        if (norm.r < least_gain * best) {
+            best = norm.r;
+        } else if (step > patience || step >= limit) {
+            result.diverged = norm.x == 0 ? norm.b != 0 : change / norm.x > std::sqrt(wildest_step);
+            return result;
+        }
+    }
+}
+
+}  // namespace
+
+Correction correct_residuals(const System& system, int steps, SolveContext& solves, RefinementContext& context) {
+    return (is_real(system.matrix.type) ? correct<double> : correct<Complex>)(system, steps, solves, context);
+}
+
+}  // namespace veldris

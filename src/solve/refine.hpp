@@ -1,0 +1,53 @@
+// Improving a solution against the caller's matrix: by residual correction, or by CG and CGS with the factor as
+// preconditioner. Both take the first solution in x and leave the last one there; b is not x. They throw what a solve
+// throws.
+#pragma once
+
+#include "solve/product.hpp"
+#include "solve/solve.hpp"
+
+namespace veldris {
+
+struct System {
+    Matrix matrix;
+    Factorized factorized;
+    SolveOptions options;
+    const void* b;
+    void* x;
+    int columns;
+    bool messages;
+};
+
+// The work arrays of one refinement. Used again, it allocates nothing; it serves one analysis only.
+struct RefinementContext {
+    Buffer vectors;
+    ColumnIndex index;
+
+    size_t bytes() const { return vectors.bytes() + index.bytes(); }
+};
+
+struct Correction {
+    int steps = 0;
+    double relative_residual = 0;  // before the last step
+    bool automatic_limit = false;  // stopped after the two steps that perturbed pivots get unasked
+    bool diverged = false;
+};
+
+// `steps` is iparam(8).
+Correction correct_residuals(const System& system, int steps, SolveContext& solves, RefinementContext& context);
+
+struct IterationOptions {
+    bool conjugate_gradients = false;  // else CGS
+    double tolerance = 1e-12;
+    int step_limit = 150, checkpoint = 76;
+};
+
+struct Iteration {
+    int status = 0;  // 0: converged
+    int steps = 0;
+};
+
+Iteration iterate(const System& system, const IterationOptions& options, SolveContext& solves,
+                  RefinementContext& context);
+
+}  // namespace veldris

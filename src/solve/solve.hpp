@@ -1,0 +1,41 @@
+// Forward and backward substitution. Nothing but x and the context is written, so that any number of threads may solve
+// with one factor at once.
+#pragma once
+
+#include "factor/factor.hpp"
+
+namespace veldris {
+
+// How the sweeps are cut into tasks; follows from the analysis alone.
+struct SolvePlan {};
+
+SolvePlan plan_solves(const Analysis& analysis);
+
+// All work arrays of one call. Used again, it allocates nothing.
+struct SolveContext {
+    Buffer work;
+};
+
+// What a solve reads.
+struct Factorized {
+    const Analysis& analysis;
+    const SolvePlan& plan;
+    const Factor& factor;
+};
+
+struct SolveOptions {
+    int threads = 1;
+    bool transposed = false;  // L U only; never conjugated
+    int stage = 0;            // iparam(26)
+    int partial = 0;          // iparam(31): 1 only the marked entries count; 2 or more: the columns hold only those
+};
+
+// `columns` right-hand sides, one after the other, of double or Complex as the factor's kind says; x may be b.
+// Throws Failure or OutOfMemory.
+void solve(const Factorized& system, const SolveOptions& options, const void* b, void* x, int columns,
+           SolveContext& context);
+
+// Of a context for so many right-hand sides.
+size_t solve_bytes(const Analysis& analysis, const SolvePlan& plan, int columns);
+
+}  // namespace veldris
