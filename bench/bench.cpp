@@ -1,0 +1,116 @@
+// Times the phases of one problem and sets them against what the machine can do, measured in the same run.
+#include <omp.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <sstream>
+#include <stdexcept>
+
+#include "machine.hpp"
+#include "solver.hpp"
+
+namespace {
+
+using namespace harness;
+
+constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
+  PROBLEM         a Matrix Market file, or a grid such as 60x60x60 or 1000x1000
+  TYPE            the matrix type; without it 2 for a grid, and for a file what its header says
+  --threads 1,8   one row for each number (default: all threads)
+  --seconds S     repeat each numerical phase for so long and take the best time (default 1)
+  K=V             iparam(K) = V, for example 21=1 13=1
+)";
+
+struct Request {
+    std::string name;
+    int type = 0;
+    std::vector<int> threads{omp_get_max_threads()};
+    double seconds = 1;
+    std::vector<std::pair<int, int>> settings;
+};
+
+Request parse(int argc, char** argv) {
+    if (argc < 2 || argv[1][0] == '-') throw std::runtime_error(usage);
+    Request request;
+    request.name = argv[1];
+    for (int i = 2; i < argc; ++i) {
+        const std::string word = argv[i];
+        int number, value;
+        if (word == "--threads" && i + 1 < argc) {
+            request.threads.clear();
+            std::istringstream list(argv[++i]);
+            for (std::string item; std::getline(list, item, ',');) request.threads.push_back(std::stoi(item));
+        } else if (word == "--seconds" && i + 1 < argc) {
+            request.seconds = std::stod(argv[++i]);
+        } else if (std::sscanf(argv[i], "%d=%d", &number, &value) == 2 && number >= 1 && number <= 64) {
+            request.settings.emplace_back(number, value);
+        } else if (i != 2 || std::sscanf(argv[i], "%d", &request.type) != 1) {
+            throw std::runtime_error(usage);
+        }
+    }
+    return request;
+}
+
+Problem load(const Request& request) {
+    int nx, ny, nz = 1;
+    if (std::sscanf(request.name.c_str(), "%dx%dx%d", &nx, &ny, &nz) >= 2)
+        return grid(request.type ? request.type : 2, nx, ny, nz);
+    return read_matrix_market(request.name, request.type);
+}
+
+double time_phase(Solver& solver, int phase, double seconds, int columns = 1) {
+    Vector b = random_vector(solver.problem, columns), x(b.size());
+    return best_time(seconds, [&] {
+        if (const int error = solver.call(phase, b.data(), x.data(), columns))
+            throw std::runtime_error("phase " + std::to_string(phase) + ": error " + std::to_string(error));
+    });
+}
+
+// The count behind iparam(19) before it is cut to an integer: entry 14 of the control record's timing area.
+double operations(const Solver& solver) { return 1e9 * static_cast<const double*>(solver.handle[1])[150 + 14]; }
+
+void measure(const Request& request, const Problem& problem, int threads) {
+    Solver solver(problem, threads);
+    for (const auto& [number, value] : request.settings) solver.iparam(number) = value;
+    const double analysis = time_phase(solver, 11, 0);
+    const double first = time_phase(solver, 22, 0);
+    const double again = request.seconds > 0 ? time_phase(solver, 22, request.seconds) : first;
+    const int refinement = std::exchange(solver.iparam(8), -99);
+    const double one = time_phase(solver, 33, request.seconds / 4);
+    const double sixteen = time_phase(solver, 33, request.seconds / 4, 16);
+    solver.iparam(8) = refinement;
+    const auto solution = solver.solve(33, multiply(problem, random_vector(problem)));
+
+    const bool single = solver.iparam(29) != 0, stateless = solver.handle[1] == nullptr;  // a diagonal matrix
+    const double entries = solver.iparam(18) < 0 ? -1e3 * solver.iparam(18) : solver.iparam(18);
+    const double rate = stateless ? 0 : operations(solver) / again;
+    const double peak = problem.width() == 2 ? gemm_rate<Complex>(threads)
+                        : single             ? gemm_rate<float>(threads)
+                                             : gemm_rate<double>(threads);
+    const double bytes_read = entries * problem.width() * (single ? 4 : 8) * (problem.triangular() ? 2 : 1);
+    std::printf("%7d %9.4f %8.2f %9.5f %9.5f %8.1f %6.0f %9.3f %6.0f %9.3f %8.1f %9d %8d %5d %9.1e %5d\n", threads,
+                analysis, entries * 1e-6, first, again, rate * 1e-9, 100 * rate / peak, one * 1e3,
+                100 * bytes_read / one / read_rate(threads), sixteen * 1e3,
+                (solver.iparam(16) + solver.iparam(17)) / 1024., solver.iparam(14), solver.iparam(23), solver.iparam(7),
+                solution.backward_error, solution.error);
+    std::fflush(stdout);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    const Request request = parse(argc, argv);
+    const Problem problem = load(request);
+    omp_set_num_threads(std::ranges::max(request.threads));
+    std::printf("%s: type %d, %d rows, %d stored entries\n", request.name.c_str(), problem.type, problem.n,
+                problem.entries());
+    std::puts(
+        "        analysis   entries  factorize (s)                         solve (ms)              memory     pivots"
+        "           refined\n"
+        "threads       (s)    (1e6)     first     again  Gflop/s % gemm    1 side % read  16 sides     (MB) perturbed"
+        " negative steps  backward error");
+    for (int threads : request.threads) measure(request, problem, threads);
+} catch (const std::exception& failure) {
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
+}
