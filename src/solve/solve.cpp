@@ -32,7 +32,15 @@ void substitute(const Factorized& system, bool transposed, V* y) {
             for (int i = j + 1; i < t.rows; ++i) y[s.rows_of(t)[i]] -= first(t, i, j) * own;
         }
     }
-    for (int j = 0; j < s.n && has_diagonal(factor.rule); ++j) y[j] *= V(f.d_inverse.own[j]);
+    for (int j = 0; j < s.n - s.schur && has_diagonal(factor.rule); ++j) {
+        const V own = y[j];
+        const auto below = f.d_inverse.below[j];
+        y[j] *= V(f.d_inverse.own[j]);
+        if (V(below) == V(0)) continue;
+        y[j] += V(K::mirror(below)) * y[j + 1];
+        y[j + 1] = V(below) * own + V(f.d_inverse.own[j + 1]) * y[j + 1];
+        ++j;
+    }
     for (; !blocks.empty(); blocks.pop_back()) {
         const auto [begin, last] = blocks.back();
         const Supernode& t = s.supernodes[s.supernode_of[begin]];
