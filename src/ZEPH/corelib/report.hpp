@@ -1,0 +1,57 @@
+// Messages and timing of the iterative library, and the conventions of its core:
+//
+// - The records are the plain C structs of include/zeph. Inside, they are passed by reference and held by Owned<T>.
+// - Each source ends with its exported functions. Code inside the library calls the functions of this namespace only.
+// - Every ending of the process goes through stop (common/stop.hpp), so a StopGuard can turn it into an exception.
+#pragma once
+
+#include <chrono>
+
+#include "common/owned.hpp"
+#include "zeph/report.h"
+
+namespace veldris::zeph {
+
+// Whether messages of this level are written. Each one opens and closes the log file: ask before computing for one.
+inline bool logs(int level) { return _zeph_debug_level >= level; }
+
+void log_error(const char* format, ...) ZEPH_PRINTF(1, 2);
+void log_warning(const char* format, ...) ZEPH_PRINTF(1, 2);
+void log_statistics(const char* format, ...) ZEPH_PRINTF(1, 2);
+void log_iteration(const char* format, ...) ZEPH_PRINTF(1, 2);  // level 2
+void log_blank_line();                                          // a statistics line with the prefix alone
+void clear_log();
+
+// The message level for as long as it lives.
+class MessageLevel {
+public:
+    explicit MessageLevel(int level) : outer_(_zeph_debug_level) { _zeph_debug_level = level; }
+    ~MessageLevel() { _zeph_debug_level = outer_; }
+    MessageLevel(const MessageLevel&) = delete;
+    MessageLevel& operator=(const MessageLevel&) = delete;
+
+private:
+    int outer_;
+};
+
+// The name under which a source file checks contracts and writes debug messages:
+//     constexpr Source here{"src/ZEPH/corelib/vec"};
+struct Source : Contracts {
+    constexpr explicit Source(const char* name) : Contracts{name} {}
+    void debug(const char* format, ...) const ZEPH_PRINTF(2, 3);  // level 2; the format brings its own newline
+};
+
+// Logs the text as an error, then stops.
+[[noreturn]] void give_up(Ending ending, const char* text);
+[[noreturn]] void not_implemented();
+
+class Timer {
+public:
+    double seconds() const { return std::chrono::duration<double>(Clock::now() - start_).count(); }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point start_ = Clock::now();
+};
+
+}  // namespace veldris::zeph

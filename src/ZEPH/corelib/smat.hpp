@@ -1,0 +1,38 @@
+// The sparse matrix: constructors, copies and products. To work on its entries, take a typed view with visit
+// (common/csr.hpp); to make one, use collect or CsrBuilder and hand the result to as_smat.
+#pragma once
+
+#include "ZEPH/corelib/if_linop.hpp"
+#include "common/csr_algorithms.hpp"
+#include "zeph/smat.h"
+
+template <>
+void veldris::destroy(smat* a) noexcept;
+
+namespace veldris::zeph {
+
+inline constexpr Source smat_source{"src/ZEPH/corelib/smat"};
+
+inline int type_of(const smat& a) { return (a.is_complex ? SMAT_COMPLEX_GENERAL : SMAT_GENERAL) + (a.sym != 0); }
+
+Owned<smat> as_smat(NewCsr arrays);
+void replace(smat& a, NewCsr arrays);  // the record stays where it is, and its operator header follows the new shape
+
+Owned<smat> new_smat(Index m, Index n, Index room, int type);
+Owned<smat> new_factor(Index m, Index n, Index entries, int type);  // room for up to 14 times the entries
+void resize(smat& a, Index entries);
+
+Owned<smat> copy(const smat& a);
+Owned<smat> copy_pattern(const smat& a);
+Owned<smat> transposed(const smat& a);
+void count_from_zero(smat& a);
+void count_from_one(smat& a);
+
+// y = alpha A x + beta y, or with A', which is not conjugated. With beta 0, y is not read; x may be y.
+void multiply(vec& y, const smat& a, const vec& x, double alpha = 1, double beta = 0);
+void multiply_transposed(vec& y, const smat& a, const vec& x, double alpha = 1, double beta = 0);
+void residual(vec& r, const smat& a, const vec& x, const vec& b);  // r = b - A x
+
+Owned<smat> product(const smat& a, const smat& b);  // general storage only
+
+}  // namespace veldris::zeph
