@@ -30,6 +30,10 @@ constexpr bool is_real(MatrixType type) {
     return type == MatrixType::real_indefinite || type == MatrixType::real_structurally_symmetric ||
            type == MatrixType::real_definite || type == MatrixType::real_unsymmetric;
 }
+constexpr bool is_known(MatrixType type) {
+    return is_real(type) || is_hermitian(type) || type == MatrixType::complex_structurally_symmetric ||
+           type == MatrixType::complex_symmetric || type == MatrixType::complex_unsymmetric;
+}
 // Only the upper triangle is stored.
 constexpr bool stores_triangle(MatrixType type) { return int(type) % 2 == 0; }
 // Factorized as L D L'.

@@ -44,12 +44,16 @@ struct Vectors {
     }
 
     // Euclidean; also right where the squares leave the range of double.
-    template <class V>
-    double norm(const V* x) const {
-        const double squares = sum([=](int64_t i) { return squared_modulus(x[i]); });
+    template <class Entry>
+    double norm_of(Entry entry) const {
+        const double squares = sum([=](int64_t i) { return squared_modulus(entry(i)); });
         if (!(squares < 1e-280 || squares > std::numeric_limits<double>::max())) return std::sqrt(squares);
         const double scale = squares < 1 ? 0x1p+600 : 0x1p-600;
-        return std::sqrt(sum([=](int64_t i) { return squared_modulus(x[i] * scale); })) / scale;
+        return std::sqrt(sum([=](int64_t i) { return squared_modulus(entry(i) * scale); })) / scale;
+    }
+    template <class V>
+    double norm(const V* x) const {
+        return norm_of([=](int64_t i) { return x[i]; });
     }
 
 private:
