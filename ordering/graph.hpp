@@ -19,7 +19,11 @@ struct Graph {
 };
 
 // The graph of B + B', where row k of B is row row_order[k] of the pattern; without a row order B is the pattern.
+// Each vertex lists its neighbours in ascending order. The pattern's rows may be in any order and repeat entries.
 // Throws count_overflow if the neighbours do not fit 32 bits.
 Graph graph_of(const Pattern& pattern, std::span<const int> row_order = {});
+
+// The graph among some of the vertices; vertices[k] becomes vertex k.
+Graph subgraph(const Graph& graph, std::span<const int> vertices);
 
 }  // namespace veldris

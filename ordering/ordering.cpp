@@ -4,35 +4,159 @@
 #include <metis.h>
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
+#include <utility>
 
 #include "common/failure.hpp"
+#include "ordering/decomposition.hpp"
+#include "ordering/metis.hpp"
+#include "ordering/minimum_degree.hpp"
 
 namespace veldris {
+namespace {
+
+// More domains than one for so many vertices turn most of the graph into separators.
+constexpr int vertices_per_domain = 200;
+
+// What a method finds. Its separators still stand between the domains.
+struct Found {
+    Array<int> perm;
+    Array<Range> domains{};
+    Array<Range> nodes{};  // if the two-level form is possible: the stretch of each node
+};
+
+Array<int> natural_order(int n) {
+    Array<int> perm(n);
+    std::iota(perm.begin(), perm.end(), 0);
+    return perm;
+}
+
+Array<int> minimum_degree(const Graph& graph, int parts) {
+    Array<int> perm(graph.size());
+    parts = std::min(parts, graph.size());
+    if (parts > 1)
+        MinimumDegree().order(graph, perm, decompose(graph, parts).interface());
+    else
+        MinimumDegree().order(graph, perm);
+    return perm;
+}
+
+Array<int> approximate_minimum_degree(const Graph& graph) {
+    Array<int> perm = natural_order(graph.size());
+    if (graph.adjacent.empty()) return perm;
+    double info[AMD_INFO];
+    const int status = amd_order(graph.size(), graph.start.data(), graph.adjacent.data(), perm.data(), nullptr, info);
+    if (status == AMD_OUT_OF_MEMORY) throw OutOfMemory((graph.adjacent.size() * 6 / 5 + 9 * perm.size()) * sizeof(int));
+    if (status < AMD_OK) throw ordering_failed;
+    Ledger::book_passing(size_t(info[AMD_MEMORY]));
+    return perm;
+}
+
+MetisOptions chosen_metis_options(const Graph& graph, const OrderingOptions& options) {
+    if (options.metis[0] == 0) return metis_options_for(graph);
+    if (options.method == OrderingMethod::nested_dissection)
+        return options.parallel_dissection == 0 ? metis_options_from(options.metis) : default_metis_options();
+    MetisOptions chosen = metis_options_from(options.metis);
+    chosen[METIS_OPTION_IPTYPE] = chosen[METIS_OPTION_COMPRESS] = chosen[METIS_OPTION_CCORDER] = -1;
+    chosen[METIS_OPTION_DBGLVL] = std::max(options.metis[4], 0);
+    return chosen;
+}
+
+// The levels of separators that give at least so many domains, as far as the graph is large enough.
+int levels_for(int64_t domains, const Graph& graph) {
+    const unsigned most = std::bit_floor(unsigned(std::max(1, graph.size() / vertices_per_domain)));
+    return std::bit_width(unsigned(std::clamp<int64_t>(domains, 1, most)) - 1);
+}
+
+Found serial_dissection(const Graph& graph, const OrderingOptions& options) {
+    SeparatorTree tree = dissect_with_metis(graph, chosen_metis_options(graph, options));
+    if (options.two_level) {
+        const int64_t wanted = int64_t(options.nodes) * options.threads;
+        const int levels = levels_for(wanted, graph);
+        Array<Range> domains = tree.parts(levels);
+        // Only a complete tree gives each node as many domains as it has threads.
+        if (wanted == 1 << levels && wanted == std::ssize(domains) && wanted > 1) {
+            Array<Range> nodes = tree.parts(levels_for(options.nodes, graph));
+            return {std::move(tree.perm), std::move(domains), std::move(nodes)};
+        }
+    }
+    Array<Range> domains = tree.parts(levels_for(options.domains, graph));
+    return {std::move(tree.perm), std::move(domains)};
+}
+
+Found run_method(const Graph& graph, const OrderingOptions& options) {
+    switch (options.method) {
+        case OrderingMethod::minimum_degree: return {minimum_degree(graph, 1)};
+        case OrderingMethod::constrained_minimum_degree: return {minimum_degree(graph, options.threads)};
+        case OrderingMethod::nested_dissection:
+        case OrderingMethod::nested_dissection_metis5: return serial_dissection(graph, options);
+        case OrderingMethod::approximate_minimum_degree: return {approximate_minimum_degree(graph)};
+    }
+    throw ordering_failed;
+}
+
+// The order of the first `leading` vertices. The others come last in any case, so no method needs to see them.
+Found order_leading(const Graph& graph, int leading, OrderingOptions options, const OrderingConstraints& constraints) {
+    if (!constraints.given.empty()) {
+        Found found;
+        found.perm.reserve(graph.size());
+        std::ranges::copy_if(constraints.given, std::back_inserter(found.perm), [&](int v) { return v < leading; });
+        return found;
+    }
+    const bool whole = leading == graph.size();
+    options.two_level &= whole && constraints.marks.empty() && !options.out_of_core && options.nodes >= 1 &&
+                         (options.method == OrderingMethod::nested_dissection || options.nodes == 1);
+    return whole ? run_method(graph, options) : run_method(subgraph(graph, natural_order(leading)), options);
+}
+
+// Moves the separators behind the domains: first those inside a node behind that node's domains, then all others.
+void gather_domains(Ordering& ordering, const Array<Range>& nodes) {
+    constexpr int taken = -1;
+    Array<int> old = std::exchange(ordering.perm, {});
+    ordering.perm.reserve(old.size());
+    auto take = [&](Range from) {
+        const int first = int(ordering.perm.size());
+        for (int k = from.first; k <= from.last; ++k)
+            if (old[k] != taken) ordering.perm.push_back(std::exchange(old[k], taken));
+        return Range{first, int(ordering.perm.size()) - 1};
+    };
+    auto node = nodes.begin();
+    for (size_t done = 0; Range & domain : ordering.domains) {
+        domain = take(domain);
+        if (!nodes.empty() && ++done % (ordering.domains.size() / nodes.size()) == 0)
+            ordering.node_separators.push_back(take(*node++));
+    }
+    take({0, int(old.size()) - 1});
+}
+
+// The last position belongs to no domain, so that there always is a separator to end with.
+void keep_last_position_apart(Array<Range>& domains, int n) {
+    if (domains.back().last == n - 1) --domains.back().last;
+    if (domains.back().size() <= 0) domains.pop_back();
+}
+
+}  // namespace
 
 Ordering order(const Graph& graph, const OrderingOptions& options, const OrderingConstraints& constraints) {
-    int n = graph.size();
-    Ordering ordering{Array<int>(n), Array<int>(n), {}, 0};
+    const int n = graph.size(), leading = n - constraints.schur;
+    Found found = order_leading(graph, leading, options, constraints);
+    Ordering ordering{std::move(found.perm), Array<int>(n), std::move(found.domains), constraints.schur};
     Array<int>& perm = ordering.perm;
-    if (!constraints.given.empty()) {
-        std::ranges::copy(constraints.given, perm.begin());
-    } else if (graph.adjacent.empty()) {
-        std::iota(perm.begin(), perm.end(), 0);
-    } else if (options.method == OrderingMethod::approximate_minimum_degree) {
-        if (amd_order(n, graph.start.data(), graph.adjacent.data(), perm.data(), nullptr, nullptr) < AMD_OK)
-            throw ordering_failed;
-    } else {
-        Graph copy = graph;
-        if (METIS_NodeND(&n, copy.start.data(), copy.adjacent.data(), nullptr, nullptr, perm.data(),
-                         ordering.invp.data()) != METIS_OK)
-            throw ordering_failed;
+
+    if (!constraints.marks.empty()) {
+        const auto marked = std::ranges::stable_partition(perm, [&](int v) { return constraints.marks[v] == 0; });
+        ordering.trailing += int(marked.size());
+        ordering.domains.clear();
     }
-    const int leading = n - constraints.schur;
-    const auto schur = std::stable_partition(perm.begin(), perm.end(), [&](int v) { return v < leading; });
-    std::iota(schur, perm.end(), leading);
-    const auto marked = std::stable_partition(
-        perm.begin(), schur, [&](int v) { return constraints.marks.empty() || constraints.marks[v] == 0; });
-    ordering.trailing = int(perm.end() - marked);
+    if (ordering.domains.size() < 2)
+        ordering.domains = {{0, n - ordering.trailing - 1}};
+    else if (!options.out_of_core)
+        gather_domains(ordering, found.nodes);
+    if (found.nodes.empty()) keep_last_position_apart(ordering.domains, n);
+
+    perm.resize(n);
+    std::iota(perm.begin() + leading, perm.end(), leading);
     for (int k = 0; k < n; ++k) ordering.invp[perm[k]] = k;
     return ordering;
 }
