@@ -1,0 +1,28 @@
+// What the exported orderings share: the way from a caller's arrays to a Graph, and back.
+#pragma once
+
+#include <span>
+
+#include "ordering/metis.hpp"
+
+namespace veldris {
+
+// An own copy, made symmetric. Throws a Failure if an index is out of range.
+Graph callers_graph(const Pattern& lists);
+
+void hand_back(std::span<const int> order, int base, int* perm, int* iperm);
+
+// Writes the pairs (first, last), fills up with -1 to `room` pairs, and returns how many are in use.
+int hand_back(std::span<const Range> domains, int base, size_t room, int* ranges);
+
+// A serial dissection as the exported entries show it.
+struct MarkedDissection {
+    Array<int> perm;
+    Array<Range> domains;
+    Array<int> marks;  // by vertex: -1 if it lies in no node's part, else 0
+};
+
+// Lowers `domains`, and `nodes` to 1, if several nodes cannot have the domains that are asked for.
+MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& options, int& domains, int& nodes);
+
+}  // namespace veldris
