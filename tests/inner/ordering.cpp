@@ -1,0 +1,105 @@
+// What no entry shows of the orderings: the table of domains, and the vertices that the minimum degree holds back.
+#include "ordering/ordering.hpp"
+
+#include <gmock/gmock.h>
+
+#include "ordering/minimum_degree.hpp"
+#include "support/graphs.hpp"
+
+using namespace graphs;
+using veldris::Ordering;
+using veldris::OrderingMethod;
+using veldris::OrderingOptions;
+using veldris::Range;
+
+namespace {
+
+veldris::Graph graph_from(const Lists& lists) {
+    return {{lists.xadj.begin(), lists.xadj.end()}, {lists.adjncy.begin(), lists.adjncy.end()}};
+}
+
+std::vector<int> pairs_of(std::span<const Range> ranges) {
+    std::vector<int> pairs;
+    for (const Range& range : ranges) pairs.insert(pairs.end(), {range.first, range.last});
+    return pairs;
+}
+
+TEST(Domains, TakeTheFormThatTheOptionsAllow) {
+    const Lists square = mesh(70, 60), small = mesh(30, 30), apart = cliques(600, 3), point = mesh(1, 1);
+    const OrderingOptions two_level{.threads = 4, .domains = 8, .two_level = true, .nodes = 2};
+    auto changed = [&](auto field, auto value) {
+        OrderingOptions options = two_level;
+        options.*field = value;
+        return options;
+    };
+    const struct {
+        const char* what;
+        const Lists& graph;
+        OrderingOptions options;
+        int schur;
+        size_t domains, nodes;
+    } cases[] = {
+        {"plain", square, {.domains = 8}, 0, 8, 0},
+        {"rounded up", square, {.domains = 3}, 0, 4, 0},
+        {"too many", square, {.domains = 1024}, 0, 16, 0},
+        {"one", square, {}, 0, 1, 0},
+        {"no separator", apart, {.domains = 2}, 0, 2, 0},
+        {"one vertex", point, {.domains = 2}, 0, 0, 0},
+        {"all Schur", small, {.domains = 2}, 900, 0, 0},
+        {"two-level", square, two_level, 0, 8, 2},
+        {"one node", square, changed(&OrderingOptions::nodes, 1), 0, 4, 1},
+        {"three threads", square, changed(&OrderingOptions::threads, 3), 0, 8, 0},
+        {"too small for two levels", small, two_level, 0, 4, 0},
+        {"Schur block", square, two_level, 20, 8, 0},
+        {"no marks", square, changed(&OrderingOptions::method, OrderingMethod::nested_dissection_metis5), 0, 8, 0},
+        {"AMD", square, changed(&OrderingOptions::method, OrderingMethod::approximate_minimum_degree), 0, 1, 0},
+        {"out of core", square, changed(&OrderingOptions::out_of_core, true), 0, 8, 0},
+    };
+    for (const auto& [what, graph, options, schur, domains, nodes] : cases) {
+        SCOPED_TRACE(what);
+        const Ordering ordering = order(graph_from(graph), options, {{}, {}, schur});
+        ASSERT_THAT(ordering.invp, testing::ElementsAreArray(inverse(ordering.perm)));
+        ASSERT_EQ(ordering.domains.size(), domains);
+        ASSERT_EQ(ordering.node_separators.size(), nodes);
+        EXPECT_TRUE(are_independent(graph, ordering.perm, pairs_of(ordering.domains)));
+
+        int end = 0, gaps = 0;
+        std::vector<Range> whole_nodes;
+        for (size_t d = 0; d < domains; ++d) {
+            gaps += ordering.domains[d].first != end;
+            end = ordering.domains[d].last + 1;
+            if (nodes == 0 || (d + 1) % options.threads != 0) continue;
+            const Range separator = ordering.node_separators[whole_nodes.size()];
+            EXPECT_EQ(separator.first, std::exchange(end, separator.last + 1));
+            whole_nodes.push_back({ordering.domains[d + 1 - options.threads].first, separator.last});
+        }
+        EXPECT_EQ(gaps, options.out_of_core ? 3 : 0);
+        EXPECT_LE(end, graph.n - std::max(schur, nodes == 0 ? 1 : 0));
+        EXPECT_TRUE(are_independent(graph, ordering.perm, pairs_of(whole_nodes)));
+        if (nodes > 0) {
+            EXPECT_GT(end, graph.n - 80);  // one cut across the square at most
+        }
+    }
+}
+
+TEST(MinimumDegree, OrdersHeldVerticesLastWhereverTheyLie) {
+    veldris::MinimumDegree minimum_degree;
+    for (const Lists& graph : {mesh(20, 20), random_graph(300, 200), random_graph(200, 900), cliques(6, 7, true)})
+        for (int step : {1, 2, 7}) {
+            std::vector<int> held, perm(graph.n, -1);
+            for (int v = 0; v < graph.n; v += step) held.push_back(v);
+            minimum_degree.order(graph_from(graph), perm, held);
+            EXPECT_TRUE(is_permutation(perm));
+            EXPECT_THAT(std::vector(perm.end() - std::ssize(held), perm.end()),
+                        testing::UnorderedElementsAreArray(held));
+        }
+}
+
+TEST(MinimumDegree, WorksTowardsTheHalo) {
+    const Lists path = mesh(6, 1);
+    std::vector<int> perm(5);
+    veldris::MinimumDegree().order_piece(path.xadj, path.adjncy, 1, perm);
+    EXPECT_EQ(perm, identity(5));
+}
+
+}  // namespace
