@@ -67,11 +67,13 @@ struct Analysis {
     int n = 0;
     int entries = 0;  // of the caller's matrix
 
-    Array<int> perm, invp;   // perm[j] is the index of the column at position j
-    Array<int> matched_row;  // unsymmetric types with matching, else empty: the row that faces each column index
-    Scaling scaling;         // of the matching
-    int schur = 0;           // so many last positions are updated but not factorized
-    int marked = -1;         // so many last positions are marked by the caller; -1 without marks
+    Array<int> perm, invp;          // perm[j] is the index of the column at position j
+    Array<int> matched_row;         // unsymmetric types with matching, else empty: the row that faces each column index
+    Array<int> symmetric_matching;  // the same for symmetric types, without the Schur block; it moves no row
+    Scaling scaling;                // of the matching
+    int schur = 0;                  // so many last positions are updated but not factorized
+    int marked = -1;                // so many last positions are marked by the caller; -1 without marks
+    int marked_rows = -1;  // so many last positions, whole supernodes, hold the marked ROWS: matching may add some
 
     Array<Supernode> supernodes;  // every one after its descendants
     Array<int> supernode_of;      // by position
@@ -124,13 +126,13 @@ struct AnalysisOptions {
 };
 
 struct AnalysisTimes {
-    double graph = 0, ordering = 0, symbolic = 0, lists = 0;
+    double matching = 0, graph = 0, ordering = 0, symbolic = 0, lists = 0;
 };
 
 // The pattern has passed the input check; the values are read only for matching. Throws Failure or OutOfMemory.
 Analysis analyse(const Matrix& matrix, const AnalysisOptions& options, AnalysisTimes& times);
 
-// The scaling that a matching of new values gives.
-Scaling rescale(const Matrix& matrix, const Analysis& analysis);
+// The scaling that a matching of new values gives, starting from that of the analysis; none if that has none.
+Scaling rescale(const Matrix& matrix, const Analysis& analysis, int threads = 1);
 
 }  // namespace veldris

@@ -1,0 +1,183 @@
+// Shortest augmenting paths (Kuhn and Munkres, with Dijkstra's search). The length of an entry is its slack
+// -(weight + row_log + column_log), which is never negative and is 0 on the assigned entries.
+#include "analysis/assignment.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+#include <utility>
+
+namespace veldris {
+namespace {
+
+constexpr double infinite = std::numeric_limits<double>::infinity();
+// Slacks below this are rounding errors of the logarithms. Taking them for 0 keeps ties out of the heap.
+constexpr double negligible = 1e-13;
+
+class Search {
+public:
+    Search(const Weights& weights, std::span<const double> column_log)
+        : weights_(weights), rows_(weights.rows()), columns_(weights.columns) {
+        for (int j = 0; j < weights.columns; ++j) columns_[j].log = column_log[j];
+    }
+
+    // Returns those of the rows that are left over.
+    Array<int> assign_rows(Array<int> rows, std::span<const int> favourite) {
+        for (int i : rows) level(i, favourite);
+        std::erase_if(rows, [&](int i) { return rows_[i].column >= 0 || take_free_column(i); });
+        std::erase_if(rows, [&](int i) { return augment(i); });
+        return rows;
+    }
+
+    Assignment result() const {
+        Assignment result{Array<int>(columns_.size()), Array<double>(rows_.size()), Array<double>(columns_.size())};
+        for (int j = 0; j < weights_.columns; ++j)
+            result.row_of[j] = columns_[j].row, result.column_log[j] = columns_[j].log;
+        for (int i = 0; i < weights_.rows(); ++i)
+            result.row_log[i] = rows_[i].column >= 0 ? rows_[i].log : levelling_log(i);
+        return result;
+    }
+
+private:
+    struct Row {
+        double log = 0;
+        int column = -1;
+    };
+    struct Column {
+        double log = 0;
+        double distance = infinite;  // from the root of the search under way
+        int row = -1;
+        int reached_from = -1;
+    };
+    struct Candidate {
+        double distance;
+        int column;
+        bool operator<(const Candidate& other) const { return distance > other.distance; }
+    };
+
+    double slack(int i, const Weights::Entry& e) const { return -(e.weight + columns_[e.column].log + rows_[i].log); }
+    void join(int i, int j) { rows_[i].column = j, columns_[j].row = i; }
+
+    double levelling_log(int i) const {
+        double largest = -infinite;
+        for (const Weights::Entry& e : weights_.row(i)) largest = std::max(largest, e.weight + columns_[e.column].log);
+        return largest == -infinite ? 0 : -largest;
+    }
+
+    void level(int i, std::span<const int> favourite) {
+        rows_[i].log = levelling_log(i);
+        if (favourite.empty()) return;
+        for (const Weights::Entry& e : weights_.row(i))
+            if (favourite[e.column] == i && slack(i, e) <= negligible) return join(i, e.column);
+    }
+
+    bool take_free_column(int i) {
+        for (const Weights::Entry& e : weights_.row(i))
+            if (columns_[e.column].row < 0 && slack(i, e) <= negligible) return join(i, e.column), true;
+        return false;
+    }
+
+    bool augment(int root) {
+        reached_.clear(), heap_.clear(), ties_.clear();
+        nearest_free_ = {infinite, -1};
+        scan(root, 0);
+        size_t next_tie = 0;
+        for (double distance = 0; distance < nearest_free_.distance;) {
+            if (next_tie < ties_.size()) {
+                scan(columns_[ties_[next_tie++]].row, distance);
+                continue;
+            }
+            if (heap_.empty()) break;
+            std::pop_heap(heap_.begin(), heap_.end());
+            const Candidate next = heap_.back();
+            heap_.pop_back();
+            if (next.distance > columns_[next.column].distance) continue;  // a shorter way was found since
+            distance = next.distance;
+            ties_.push_back(next.column);
+        }
+        if (nearest_free_.column < 0) {
+            // No later path can lead through these columns either; searching them again would take quadratic time.
+            for (int j : reached_) columns_[j].distance = -infinite;
+            return false;
+        }
+        shift_logs(root, nearest_free_.distance);
+        for (int j = nearest_free_.column; j >= 0;) {
+            const int i = columns_[j].row = columns_[j].reached_from;
+            std::swap(rows_[i].column, j);
+        }
+        return true;
+    }
+
+    void scan(int i, double distance) {
+        for (const Weights::Entry& e : weights_.row(i)) {
+            Column& column = columns_[e.column];
+            const double step = slack(i, e), length = step <= negligible ? distance : distance + step;
+            if (length >= column.distance || length >= nearest_free_.distance) continue;
+            if (column.distance == infinite) reached_.push_back(e.column);
+            column.distance = length, column.reached_from = i;
+            if (column.row < 0) {
+                nearest_free_ = {length, e.column};
+            } else if (length == distance) {
+                ties_.push_back(e.column);
+            } else {
+                heap_.push_back({length, e.column});
+                std::push_heap(heap_.begin(), heap_.end());
+            }
+        }
+    }
+
+    // Takes the slack out of a path of this length, and ends the search.
+    void shift_logs(int root, double length) {
+        rows_[root].log += length;
+        for (int j : reached_) {
+            Column& column = columns_[j];
+            const double shift = length - std::exchange(column.distance, infinite);
+            if (shift > 0) column.log -= shift, rows_[column.row].log += shift;
+        }
+    }
+
+    const Weights& weights_;
+    Array<Row> rows_;
+    Array<Column> columns_;
+    Array<int> reached_, ties_;
+    Array<Candidate> heap_;
+    Candidate nearest_free_{};
+};
+
+}  // namespace
+
+Assignment assign(const Weights& weights, Array<double> column_log, std::span<const int> favourite) {
+    Array<int> rows;
+    rows.reserve(weights.rows());
+    for (int i = 0; i < weights.rows(); ++i)
+        if (!weights.row(i).empty()) rows.push_back(i);
+    // The columns that a failed search closes miss later shifts, which spoils the scaling. A second round without the
+    // rows that were left over has no failures.
+    for (;;) {
+        Search search(weights, column_log);
+        const Array<int> left_over = search.assign_rows(rows, favourite);
+        if (left_over.empty()) return search.result();
+        std::erase_if(rows, [&](int i) { return std::ranges::binary_search(left_over, i); });
+    }
+}
+
+Array<double> levelled_columns(const Weights& weights) {
+    Array<double> column_log(weights.columns, infinite);
+    for (const Weights::Entry& e : weights.entries) column_log[e.column] = std::min(column_log[e.column], -e.weight);
+    std::ranges::replace(column_log, infinite, 0.0);
+    return column_log;
+}
+
+void complete(std::span<int> row_of) {
+    Array<char> assigned(row_of.size());
+    for (int i : row_of)
+        if (i >= 0) assigned[i] = true;
+    for (int first = 0; first < int(row_of.size()); ++first) {
+        if (assigned[first]) continue;
+        int last = first;
+        while (row_of[last] >= 0) last = row_of[last];
+        row_of[last] = first;
+    }
+}
+
+}  // namespace veldris

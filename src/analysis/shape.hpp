@@ -1,0 +1,19 @@
+// The numbers that shape supernodes and tiles. All were found by timing factorizations and solves; none depends on the
+// number of threads.
+#pragma once
+
+namespace veldris::shape {
+
+// The share of stored zeros up to which a child is merged into its parent, by the columns they have together.
+constexpr double tolerated_zeros(int columns) { return columns <= 8 ? 0.8 : columns <= 24 ? 0.4 : 0.1; }
+
+inline constexpr int sorted_from = 16;  // columns of a supernode from which on their order matters
+
+inline constexpr int panel_width = 384;    // also the least height of a strip below the square
+inline constexpr double root_taper = 0.5;  // a root's last panels are narrower, as no other work is left by then
+
+inline constexpr int vector_length = 8;  // values; wide blocks, their rows and pivot blocks begin at multiples of it
+inline constexpr int aligned_from = 64;  // columns
+inline constexpr int critical_stride = 256;  // with a multiple of it, all rows compete for a few sets of the cache
+
+}  // namespace veldris::shape

@@ -1,0 +1,33 @@
+// From an order of elimination to the supernodes of an Analysis. The columns are rearranged once more on the way, in
+// ways that add no fill; a *column* here is a position of the EliminationOrder, a *position* the final one.
+#pragma once
+
+#include "analysis/analysis.hpp"
+#include "analysis/elimination_order.hpp"
+#include "analysis/tree.hpp"
+
+namespace veldris {
+
+struct Partition {
+    Array<int> column_at;  // by position
+    Array<int> home;       // by column: its supernode
+    Array<char> paired;    // by column: it forms a pair with the next one
+};
+
+// Fills in the supernodes with their positions, numbers of rows and parents, supernode_of and postorder.
+Partition find_supernodes(const OrderedGraph& graph, const EliminationOrder& order, Analysis& analysis);
+
+// Brings together, inside each supernode before `fixed_from`, the columns that one source updates.
+void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed_from, int threads,
+                  Partition& partition);
+
+// Fills in the row lists and the updates.
+void list_rows(const OrderedGraph& graph, const Partition& partition, Analysis& analysis);
+
+// Cuts the supernodes into pivot blocks, panels and strips, places their blocks, and counts entries and operations.
+void lay_out(const Partition& partition, int pivot_width, Analysis& analysis);
+
+// Fills in the loads.
+void map_entries(const Pattern& pattern, int threads, Analysis& analysis);
+
+}  // namespace veldris
