@@ -12,6 +12,9 @@ template <int Bytes, int Registers>
 struct InstructionSet {
     static constexpr int bytes = Bytes, registers = Registers;
 };
+using Avx512 = InstructionSet<64, 32>;
+using Avx2 = InstructionSet<32, 16>;
+using Baseline = InstructionSet<16, 16>;
 
 template <class T, int Bytes>
 struct VectorOf {
@@ -28,27 +31,46 @@ namespace detail {
 template <class Kernel>
 [[gnu::target("avx512f,avx512vl,avx512dq,avx512bw,avx2,fma,prefer-vector-width=512"), gnu::flatten, gnu::noinline]] auto
 with_avx512(Kernel& kernel) {
-    return kernel(InstructionSet<64, 32>());
+    return kernel(Avx512());
 }
 template <class Kernel>
 [[gnu::target("avx2,fma"), gnu::flatten, gnu::noinline]] auto with_avx2(Kernel& kernel) {
-    return kernel(InstructionSet<32, 16>());
+    return kernel(Avx2());
 }
 #endif
 template <class Kernel>
 [[gnu::flatten, gnu::noinline]] auto with_baseline(Kernel& kernel) {
-    return kernel(InstructionSet<16, 16>());
+    return kernel(Baseline());
 }
 }  // namespace detail
 
-template <class Kernel>
-auto with_widest_vectors(Kernel kernel) {
+// use(Isa()) for the processor's widest set, as ordinary code.
+template <class Use>
+auto visit_widest_vectors(Use use) {
 #ifdef __x86_64__
     static const int bytes = widest_vector_bytes();
-    if (bytes == 64) return detail::with_avx512(kernel);
-    if (bytes == 32) return detail::with_avx2(kernel);
+    if (bytes == 64) return use(Avx512());
+    if (bytes == 32) return use(Avx2());
 #endif
-    return detail::with_baseline(kernel);
+    return use(Baseline());
+}
+
+// kernel(Isa()) as a function of its own: also the way to keep a part of a large kernel from being inlined.
+template <class Isa, class Kernel>
+auto with_vectors(Isa, Kernel&& kernel) {
+#ifdef __x86_64__
+    if constexpr (Isa::bytes == 64)
+        return detail::with_avx512(kernel);
+    else if constexpr (Isa::bytes == 32)
+        return detail::with_avx2(kernel);
+    else
+#endif
+        return detail::with_baseline(kernel);
+}
+
+template <class Kernel>
+auto with_widest_vectors(Kernel kernel) {
+    return visit_widest_vectors([&](auto isa) { return with_vectors(isa, kernel); });
 }
 
 }  // namespace veldris

@@ -3,13 +3,9 @@
 #pragma once
 
 #include "factor/factor.hpp"
+#include "solve/plan.hpp"
 
 namespace veldris {
-
-// How the sweeps are cut into tasks; follows from the analysis alone.
-struct SolvePlan {};
-
-SolvePlan plan_solves(const Analysis& analysis);
 
 // All work arrays of one call. Used again, it allocates nothing.
 struct SolveContext {
@@ -36,6 +32,6 @@ void solve(const Factorized& system, const SolveOptions& options, const void* b,
            SolveContext& context);
 
 // Of a context for so many right-hand sides.
-size_t solve_bytes(const Analysis& analysis, const SolvePlan& plan, int columns);
+size_t solve_bytes(const Analysis& analysis, const SolvePlan& plan, int columns, int threads = 1);
 
 }  // namespace veldris

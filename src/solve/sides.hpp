@@ -1,0 +1,89 @@
+// One row of the work vector, that is, all right-hand sides at one position, with the arithmetic of a single number.
+#pragma once
+
+#include <utility>
+
+#include "common/scalar.hpp"
+#include "common/simd.hpp"
+
+namespace veldris {
+
+template <int N>
+using Constant = std::integral_constant<int, N>;
+
+// use(0), ..., use(Count - 1) without a loop, so that arrays with these indices can live in registers.
+template <int Count, class Use>
+void unrolled(Use use) {
+#pragma GCC unroll 16
+    for (int k = 0; k < Count; ++k) use(k);
+}
+
+// use(Constant<size>()) for a size from 1 to Most; else nothing.
+template <int Most, class Use>
+void with_size(int size, Use use) {
+    [&]<int... K>(std::integer_sequence<int, K...>) {
+        (void)((size == K + 1 && (use(Constant<K + 1>()), true)) || ...);
+    }
+    (std::make_integer_sequence<int, Most>());
+}
+
+// Covers [0, count) by calls of use(begin, Constant<size>()): steps of Most, and what is left as a single step.
+template <int Most, class Use>
+void in_steps(int count, Use use) {
+    int begin = 0;
+    for (; begin + Most <= count; begin += Most) use(begin, Constant<Most>());
+    with_size<Most - 1>(count - begin, [&](auto size) { use(begin, size); });
+}
+
+inline double widened(double v) { return v; }
+inline Complex widened(const Complex& v) { return v; }
+
+inline double reciprocal(double v) { return 1 / v; }
+inline Complex reciprocal(Complex v) {
+    const double square = squared_modulus(v);
+    return square > 1e-290 && square < 1e290 ? conjugate(v) * (1 / square) : 1. / v;
+}
+
+template <int Lanes>
+struct Doubles : VectorOf<double, 8 * Lanes> {};
+template <>
+struct Doubles<1> {
+    using type = double;
+};
+
+// Real sides fill all the parts; complex ones have two parts, the real and the imaginary one.
+template <int Lanes, int Parts>
+struct Sides {
+    typename Doubles<Lanes>::type part[Parts];
+
+    void operator+=(const Sides& other) {
+        unrolled<Parts>([&](int k) { part[k] += other.part[k]; });
+    }
+    void subtract(double factor, const Sides& other) {
+        unrolled<Parts>([&](int k) { part[k] -= factor * other.part[k]; });
+    }
+    void subtract(Complex factor, const Sides& other) {
+        subtract(factor.real(), other);
+        part[0] += factor.imag() * other.part[1];
+        part[1] -= factor.imag() * other.part[0];
+    }
+    Sides times(double factor) const {
+        Sides product;
+        unrolled<Parts>([&](int k) { product.part[k] = factor * part[k]; });
+        return product;
+    }
+    Sides times(Complex factor) const {
+        return {{factor.real() * part[0] - factor.imag() * part[1], factor.real() * part[1] + factor.imag() * part[0]}};
+    }
+};
+
+// NaN is not zero.
+template <int Lanes, int Parts>
+bool all_zero(const Sides<Lanes, Parts>* rows, int count) {
+    const double* v = reinterpret_cast<const double*>(rows);
+    for (const double* end = reinterpret_cast<const double*>(rows + count); v < end; ++v)
+        if (!(*v == 0)) return false;
+    return true;
+}
+
+}  // namespace veldris

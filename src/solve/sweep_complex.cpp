@@ -1,0 +1,3 @@
+#include "solve/substitution.hpp"
+
+template veldris::Sweeper veldris::sweeper_for<veldris::Complex>(int);
