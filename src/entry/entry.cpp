@@ -1,114 +1,73 @@
-// The first path from the analysis to the solution: one factor, no input check, no report.
+// The main entry: answers the queries, takes the shortcut for diagonal matrices, and hands all else to the driver.
 #include "entry/entry.hpp"
 
-#include <algorithm>
-#include <cstring>
-#include <utility>
+#include "entry/diag.hpp"
+#include "entry/driver.hpp"
 
-#include "common/failure.hpp"
-#include "common/threads.hpp"
-#include "factor/factorize.hpp"
-#include "solve/refine.hpp"
-
-using namespace veldris;
-
+namespace veldris {
 namespace {
 
-struct Solver {
-    double record[470] = {};
-    Analysis analysis;
-    SolvePlan plan;
-    Factor factor;
-    FactorWorkspace workspace;
-    SolveContext context;
-    RefinementContext refinement;
-};
+constexpr int interface_answer = 18, interface_mark = 23;
 
-struct Numbered {
-    int* entries;
-    int& operator()(int k) const { return entries[k - 1]; }
-};
-
-void run_analysis(Solver& solver, const Matrix& matrix, Numbered iparam, int* perm) {
-    const int n = matrix.pattern.n, threads = usable_threads(iparam(3));
-    AnalysisOptions options;
-    options.ordering.method = OrderingMethod(iparam(2));
-    options.ordering.parallel_dissection = iparam(28);
-    options.ordering.threads = options.ordering.domains = threads;
-    std::copy_n(&iparam(55), 8, options.ordering.metis.begin());
-    Array<int> given(iparam(5) > 0 ? n : 0);
-    for (size_t k = 0; k < given.size(); ++k) given[k] = perm[k] - 1;
-    options.constraints = {given, {perm, size_t(iparam(31) > 0 ? n : 0)}, iparam(38)};
-    if (is_indefinite(matrix.type) || is_unsymmetric(matrix.type)) options.matching = iparam(13);
-    options.scaling = options.matching > 0 && iparam(11) == 1;
-    options.pivot_width = stores_triangle(matrix.type) ? threads < 5 ? 80 : 64 : threads < 5 ? 128 : 112;
-    if (iparam(30) > 0) options.pivot_width = iparam(30);
-    options.block_size = iparam(53), options.dense_columns = iparam(54);
-    AnalysisTimes times;
-    solver = {};
-    solver.analysis = analyse(matrix, options, times);
-    solver.plan = plan_solves(solver.analysis);
-    for (int k = 0; k < n && iparam(5) < 0; ++k) perm[k] = solver.analysis.perm[k] + 1;
-    iparam(18) = int(solver.analysis.l_entries + solver.analysis.u_entries);
-    iparam(19) = int(solver.record[164] = solver.analysis.operations * 1e-9);
+// Reads no scalar that the phase does not need: a caller that releases passes anything for them.
+Call read_call(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype, const int* phase,
+               const int* neqns, void* a, const int* ia, int* ja, int* perm, const int* nb, int* iparam,
+               const int* message_level, void* b, void* x, double* dparam) {
+    Call call{
+        static_cast<void**>(handle), 0, iparam, dparam, message_level ? *message_level : 0, a, b, x, ia, ja, perm};
+    const auto read = [&call](const int* scalar) {
+        call.lacks_scalar |= !scalar;
+        return scalar ? *scalar : 0;
+    };
+    call.phase = read(phase);
+    if (call.phase == VELDRIS_RELEASE_ALL) return call;
+    call.matrix_number = read(matrix_number);
+    if (call.phase == VELDRIS_RELEASE_FACTOR) return call;
+    call.max_fac_store = read(max_fac_store);
+    call.mtype = read(mtype);
+    call.n = read(neqns);
+    if (call.phase % 10 == 3)
+        call.columns = read(nb);
+    else if (nb)
+        call.columns = *nb;  // for the report
+    return call;
 }
 
-void run_factorization(Solver& solver, const Matrix& matrix, Numbered iparam, double* dparam, int* ja) {
-    const FactorOptions options{usable_threads(iparam(3)),
-                                iparam(21) != 0,
-                                iparam(29) != 0 && is_real(matrix.type) && !is_definite(matrix.type),
-                                iparam(10),
-                                iparam(33) == 1,
-                                iparam(41) > 0 ? ja + matrix.pattern.entries() : nullptr};
-    const Scaling scaling = iparam(21) >= 2 ? rescale(matrix, solver.analysis) : solver.analysis.scaling;
-    factorize(solver.analysis, matrix, scaling, options, solver.workspace, solver.factor);
-    const PivotTally& total = solver.factor.total;
-    iparam(14) = total.perturbed, iparam(22) = total.positive, iparam(23) = total.negative;
-    dparam[31] = total.log_determinant.imag(), dparam[32] = total.log_determinant.real();
-}
-
-void run_solve(Solver& solver, const Matrix& matrix, Numbered iparam, const void* b, void* x, int columns) {
-    if (solver.factor.state != Factor::State::valid) throw bad_pivot;
-    const SolveOptions options{usable_threads(iparam(3)), iparam(12) > 0 && !stores_triangle(matrix.type), iparam(26),
-                               iparam(31)};
-    const System system{matrix, {solver.analysis, solver.plan, solver.factor}, options, b, x, columns, false};
-    solve(system.factorized, options, b, x, columns, solver.context);
-    if ((iparam(14) > 0 || iparam(8) != 0) && iparam(8) != -99 && !iparam(26) && !iparam(31) && !iparam(38)) {
-        const Correction correction = correct_residuals(system, iparam(8), solver.context, solver.refinement);
-        iparam(7) = correction.steps;
-        if (correction.diverged) throw refinement_diverged;
-    }
+int answer(const Call& call) {
+    const bool inverts = call.phase == VELDRIS_SELECTED_INVERSE;
+    const bool direct = call.phase > 0 && call.iparam && call.iparam[VELDRIS_IPARAM_ITERATIVE] == 0;
+    if ((inverts || direct) && is_diagonal(call) && has_diagonal_arguments(call))
+        return inverts ? invert_diagonal(call) : take_diagonal_shortcut(call);
+    return drive(call);
 }
 
 }  // namespace
+}  // namespace veldris
 
-void veldrisinit_f_(void* handle, const int* mtype, const int*, int* entries, double*, int* error) {
-    const Numbered iparam{entries};
-    const MatrixType type = MatrixType(*mtype);
-    std::memset(handle, 0, 64 * sizeof(void*));
-    std::fill(entries + 3, entries + 64, 0);
-    iparam(1) = iparam(24) = iparam(25) = 1, iparam(2) = 2, iparam(18) = iparam(19) = -1;
-    iparam(10) = is_indefinite(type) ? 8 : is_unsymmetric(type) ? 12 : is_definite(type) ? 0 : 13;
-    if (is_unsymmetric(type)) iparam(11) = iparam(13) = 1;
-    if (is_indefinite(type) && !is_real(type)) iparam(11) = iparam(21) = 1;
-    *error = 0;
+using namespace veldris;
+
+void veldris_f_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype, const int* phase,
+                const int* neqns, void* a, const int* ia, int* ja, int* perm, const int* nb, int* iparam,
+                const int* message_level, void* b, void* x, int* error, double* dparam) {
+    int result;
+    if (phase && *phase == VELDRIS_QUERY_VERSION) {
+        result = VELDRIS_VERSION;
+    } else if (phase && *phase == VELDRIS_QUERY_INTERFACE) {
+        result = interface_answer;
+        if (iparam) iparam[VELDRIS_IPARAM_USE_ENTRIES] = interface_mark;
+    } else {
+        result = answer(read_call(handle, max_fac_store, matrix_number, mtype, phase, neqns, a, ia, ja, perm, nb,
+                                  iparam, message_level, b, x, dparam));
+    }
+    if (error) *error = result;
 }
 
-void veldris_f_(void* handle, const int*, const int*, const int* mtype, const int* phase, const int* neqns, void* a,
-                int* ia, int* ja, int* perm, const int* nb, int* iparam, const int*, void* b, void* x, int* error,
-                double* dparam) {
-    Solver*& solver = static_cast<Solver**>(handle)[1];
-    *error = 0;
-    if (*phase < 0) return delete std::exchange(solver, nullptr);
-    try {
-        if (!solver) solver = new Solver;
-        const Matrix matrix{MatrixType(*mtype), {*neqns, ia, ja}, a};
-        if (*phase < 20) run_analysis(*solver, matrix, {iparam}, perm);
-        if (*phase > 11 && *phase < 30) run_factorization(*solver, matrix, {iparam}, dparam, ja);
-        if (*phase % 10 == 3) run_solve(*solver, matrix, {iparam}, b, x, *nb);
-    } catch (const Failure& failure) {
-        *error = int(failure.error);
-    } catch (const std::bad_alloc&) {
-        *error = int(Error::memory);
-    }
+// The driver without what stands in front of it.
+VELDRIS_EXPORT void veldris_ccc_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype,
+                                 const int* phase, const int* neqns, void* a, const int* ia, int* ja, int* perm,
+                                 const int* nb, int* iparam, const int* message_level, void* b, void* x, int* error,
+                                 const void* /* marker of absent arrays */, double* dparam) {
+    const int result = drive(read_call(handle, max_fac_store, matrix_number, mtype, phase, neqns, a, ia, ja, perm, nb,
+                                       iparam, message_level, b, x, dparam));
+    if (error) *error = result;
 }

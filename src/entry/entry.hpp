@@ -1,5 +1,5 @@
-// The bodies behind the exported names. The name `veldris` is both a function and our namespace, so that no source
-// can see both: those that include veldris.h reach the library through these.
+// The bodies behind the names of veldris.h. The name `veldris` is both a function and our namespace, so that no source
+// can see both: exports.cpp, which includes that header, reaches the library through these.
 #pragma once
 
 #include "common/export.hpp"
@@ -7,5 +7,21 @@
 VELDRIS_EXPORT void veldrisinit_f_(void* handle, const int* mtype, const int* solver, int* iparam, double* dparam,
                                    int* error);
 VELDRIS_EXPORT void veldris_f_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype,
-                               const int* phase, const int* neqns, void* a, int* ia, int* ja, int* perm, const int* nb,
-                               int* iparam, const int* message_level, void* b, void* x, int* error, double* dparam);
+                               const int* phase, const int* neqns, void* a, const int* ia, int* ja, int* perm,
+                               const int* nb, int* iparam, const int* message_level, void* b, void* x, int* error,
+                               double* dparam);
+VELDRIS_EXPORT void veldris_residual_f_(const int* mtype, const int* n, const void* a, const int* ia, const int* ja,
+                                        const void* b, const void* x, void* y, double* norm_b, double* norm_r);
+VELDRIS_EXPORT void veldrisperm1(void* handle, const int*, const int*, int* order, int* matching);
+VELDRIS_EXPORT void veldris_copy_symbolic_factor1(void* handles, int* iparams, double* dparams, const int* neqns,
+                                                  const int* max_fac_store, const int* count);
+VELDRIS_EXPORT void veldrisloginit_c_();
+
+VELDRIS_EXPORT void veldris_chkmatrixCC(int mtype, int n, const void* a, const int* ia, const int* ja, int* error);
+VELDRIS_EXPORT void veldris_chkmatrix_zCC(int mtype, int n, const void* a, const int* ia, const int* ja, int* error);
+VELDRIS_EXPORT void veldris_chkvecCC(int n, int columns, const void* b, int* error);
+VELDRIS_EXPORT void veldris_chkvec_zCC(int n, int columns, const void* b, int* error);
+VELDRIS_EXPORT void veldris_printstatsCC(int mtype, int n, const void* a, const int* ia, const int* ja, int columns,
+                                         const void* b, int* error);
+VELDRIS_EXPORT void veldris_printstats_zCC(int mtype, int n, const void* a, const int* ia, const int* ja, int columns,
+                                           const void* b, int* error);

@@ -1,0 +1,91 @@
+#include <algorithm>
+
+#include "common/failure.hpp"
+#include "entry/dump.hpp"
+#include "entry/phases.hpp"
+
+namespace veldris {
+namespace {
+
+constexpr int last_real_matching = 4;  // complex types take any higher number for 1
+
+bool marks_are_the_last(std::span<const int> marks, int count) {
+    const auto is_marked = [](int mark) { return mark != 0; };
+    return std::ranges::all_of(marks.last(count), is_marked) && std::ranges::count_if(marks, is_marked) == count;
+}
+
+std::shared_ptr<const Structure> build_structure(const Job& job) {
+    const Call& call = job.call;
+    const AnalysisSettings& settings = job.settings.analysis;
+    AnalysisOptions options = settings.options;
+    OrderingConstraints& constraints = options.constraints;
+
+    Ledger::book_as(Allocation::local_integers);
+    Array<int> given(settings.user_perm > 0 ? call.n : 0);
+    for (size_t k = 0; k < given.size(); ++k) given[k] = call.perm[k] - 1;
+    constraints.given = given;
+    if (settings.marks) constraints.marks = {call.perm, size_t(call.n)};
+
+    Ledger::book_as(Allocation::structure);
+    const auto structure = std::allocate_shared<Structure>(Booked<Structure>());
+    if (settings.marks && constraints.schur)
+        structure->marks_fit_schur_block = marks_are_the_last(constraints.marks, constraints.schur);
+
+    AnalysisTimes times;
+    structure->analysis = analyse(call.matrix(), options, times);
+    job.progress[Step::graph] = times.graph;
+    job.progress[Step::ordering] = times.matching + times.ordering;
+    job.progress[Step::symbolic] = times.symbolic;
+    job.progress[Step::lists] = times.lists;
+    job.progress.time(Step::lists, [&] { structure->plan = plan_solves(structure->analysis); });
+    return structure;
+}
+
+void store_analysis(const Analysis& analysis, ControlRecord& record) {
+    const int off_diagonal = analysis.entries - analysis.n;
+    record.nnz = analysis.entries;
+    record.nnz_offdiag = stores_triangle(analysis.type) ? off_diagonal : off_diagonal / 2;
+    record.nadj = saturated(is_unsymmetric(analysis.type) ? 3 * int64_t(analysis.entries) + analysis.n
+                                                          : 2 * int64_t(record.nnz_offdiag));
+    record.nsuper = int(analysis.supernodes.size());
+    record.snode_maxchain = analysis.widest_supernode;
+    record.longest_column = analysis.longest_list;
+    record.ndom = analysis.domains;
+    record.nmarked = record.nmarked2 = analysis.marked < 0 ? analysis.n : analysis.marked;
+    record.lnz_len = analysis.l_entries;
+    record.unz_len = analysis.u_entries;
+    record.lindx_len = int64_t(analysis.row_lists.size());
+    record.timing.gigaflops = analysis.operations * 1e-9;
+}
+
+void store_memory(const Job& job, const Structure& structure) {
+    const Analysis& analysis = structure.analysis;
+    job.solver.mem_peak_kb = saturated(job.ledger.peak_kilobytes());
+    job.solver.mem_kept_kb = saturated(job.ledger.held_kilobytes());
+    job.solver.mem_fact_kb =
+        saturated(kilobytes(factorization_bytes(analysis, analysis.type, job.settings.factor.options)) +
+                  kilobytes(solve_bytes(analysis, structure.plan, 1, job.settings.solve.options.threads)));
+}
+
+}  // namespace
+
+void run_analysis(const Job& job) {
+    const Call& call = job.call;
+    const AnalysisOptions& options = job.settings.analysis.options;
+    if (is_real(call.type()) && options.matching > last_real_matching) throw Failure{Error::matching, 0};
+    if (call.type() == MatrixType::real_indefinite && options.matching && options.constraints.schur)
+        Dumps().write_leading_block(call, call.n - options.constraints.schur);
+
+    job.solver.adopt(call.handle, build_structure(job));
+    job.solver.settings = job.settings;
+    const Analysis& analysis = job.solver.structure()->analysis;
+    store_analysis(analysis, job.solver);
+    store_memory(job, *job.solver.structure());
+
+    if (job.settings.analysis.user_perm < 0)
+        for (int k = 0; k < call.n; ++k) call.perm[k] = analysis.perm[k] + 1;
+    report_factor_entries(call, analysis);
+    call.iparam[VELDRIS_IPARAM_GIGAFLOPS] = saturated(int64_t(job.solver.timing.gigaflops));
+}
+
+}  // namespace veldris

@@ -1,0 +1,51 @@
+// The arguments of one call of the main entry. Any pointer may be null until the input check has said otherwise.
+#pragma once
+
+#include <veldris/constants.h>
+
+#include <climits>
+
+#include "common/matrix.hpp"
+
+namespace veldris {
+
+constexpr bool is_matrix_type(int mtype) {
+    return (mtype >= 1 && mtype <= 4) || mtype == -2 || mtype == -4 || mtype == 6 || mtype == 11 || mtype == 13;
+}
+
+// For an entry of iparam.
+constexpr int reported_count(int64_t count) { return int(count > INT_MAX ? -((count + 1000) / 1000) : count); }
+
+struct Call {
+    void** handle;
+    int phase;
+    int* iparam;
+    double* dparam;
+    int message_level;
+    void *a, *b, *x;
+    const int* ia;
+    int *ja, *perm;
+
+    // 0 where the phase does not need them.
+    int max_fac_store = 0, matrix_number = 0, mtype = 0, n = 0, columns = 0;
+    bool lacks_scalar = false;  // one that it needs was null
+
+    // What the phase asks for; a solve may have to factorize all the same.
+    bool analyses() const { return phase >= VELDRIS_ANALYSE && phase <= VELDRIS_ANALYSE_FACTORIZE_SOLVE; }
+    bool factorizes() const { return has_steps() && phase != VELDRIS_ANALYSE && phase != VELDRIS_SOLVE; }
+    bool solves() const { return has_steps() && phase % 10 == 3; }
+    bool has_steps() const {
+        return analyses() || phase == VELDRIS_FACTORIZE || phase == VELDRIS_FACTORIZE_SOLVE || phase == VELDRIS_SOLVE;
+    }
+
+    MatrixType type() const { return MatrixType(mtype); }
+    int doubles_per_value() const { return is_matrix_type(mtype) && !is_real(type()) ? 2 : 1; }
+    Pattern pattern() const { return {n, ia, ja}; }
+    Matrix matrix() const { return {type(), pattern(), a}; }
+
+    void set_dparam(int index, double value) const {
+        if (dparam) dparam[index] = value;
+    }
+};
+
+}  // namespace veldris

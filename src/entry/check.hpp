@@ -1,0 +1,38 @@
+// The input check. Each function throws a Complaint, and relies on those above it having passed.
+#pragma once
+
+#include "entry/complaint.hpp"
+#include "entry/solver.hpp"
+
+namespace veldris {
+
+// Without these nothing can be read.
+void check_presence(const Call& call);
+
+// The scalars, against each other and against what the handle holds; `solver` may be null.
+void check_scalars(const Call& call, const Solver* solver);
+
+// That the phase exists and has the analysis it builds on.
+void check_sequence(const Call& call, const Solver& solver);
+
+// The arrays that the analysis reads, in full, and that those of the later steps are there.
+void check_arrays(const Call& call, const Settings& settings);
+
+// That the matrix is there and has as many entries as the analysed one.
+void check_matrix_is_analysed(const Call& call, const Analysis& analysis);
+
+// Before a factorization; `later` if it does not follow the analysis in one call.
+void check_factorization(const Call& call, const FactorSettings& settings, bool later);
+
+void check_partial_solve(const Structure& structure);
+
+// For the phases that work on a factor alone.
+void check_factor_number(const Call& call, const Solver& solver);
+void check_factor_exists(const Call& call, const Solver* solver);
+
+void require_pointers(bool present);
+
+// Of the diagonal path; `code` is its row, with either sign.
+Complaint unusable_diagonal(int code);
+
+}  // namespace veldris

@@ -1,0 +1,173 @@
+#include "entry/diag.hpp"
+
+#include <utility>
+
+#include "common/export.hpp"
+#include "common/failure.hpp"
+#include "common/threads.hpp"
+#include "entry/solver.hpp"
+
+namespace veldris {
+namespace {
+
+constexpr int rows_per_piece = 32768;
+
+// The first row, from 1, that does not hold exactly one entry; 0 if there is none.
+int first_irregular_row(const Pattern& pattern) {
+    if (pattern.ia[0] != 1) return 1;
+    for (int i = 1; i <= pattern.n; ++i)
+        if (pattern.ia[i] != i + 1) return i;
+    return 0;
+}
+
+int first_off_diagonal_row(const Pattern& pattern) {
+    for (int i = 0; i < pattern.n; ++i)
+        if (pattern.ja[i] != i + 1) return i + 1;
+    return 0;
+}
+
+// The first row whose column is out of range or taken.
+int first_clashing_row(const Pattern& pattern) {
+    if (!first_off_diagonal_row(pattern)) return 0;
+    Array<char> taken(pattern.n);
+    for (int i = 0; i < pattern.n; ++i)
+        if (pattern.ja[i] < 1 || pattern.ja[i] > pattern.n || std::exchange(taken[pattern.column(i)], true))
+            return i + 1;
+    return 0;
+}
+
+template <class V>
+struct Diagonal {
+    Pattern pattern;
+    const V* a;
+
+    // The tally covers the rows before a faulty one, and real values only.
+    int test_rows(PivotTally& tally) const {
+        const int irregular = first_irregular_row(pattern);
+        for (int i = 0; i < (irregular ? irregular - 1 : pattern.n); ++i) {
+            if (a[i] == V(0)) return -(i + 1);
+            if constexpr (!is_complex<V>) {
+                tally.log_determinant += std::log(std::abs(a[i]));
+                ++(a[i] > 0 ? tally.positive : tally.negative);
+            }
+        }
+        return irregular ? irregular : first_clashing_row(pattern);
+    }
+
+    void solve(V* b, V* x, int columns, bool solution_in_b, int threads) const {
+        const int64_t n = pattern.n;
+        Array<V> copy;  // with permuted columns, x must not overwrite b
+        if (x == b && first_off_diagonal_row(pattern)) copy.assign(b, b + n * columns);
+        const V* from = copy.empty() ? b : copy.data();
+        for_each_piece(threads, n, rows_per_piece, [&](int64_t begin, int64_t end) {
+            for (int i = int(begin); i < end; ++i) {
+                V* to = x + pattern.column(i);
+                if (columns <= 1) {
+                    *to = from[i] / a[i];
+                    continue;
+                }
+                const V reciprocal = 1. / a[i];
+                for (int k = 0; k < columns; ++k) to[k * n] = from[i + k * n] * reciprocal;
+            }
+        });
+        if (solution_in_b && x != b) std::copy_n(x, n * columns, b);
+    }
+
+    int run(bool solves, void* b, void* x, int columns, bool solution_in_b, int threads, PivotTally& tally) const {
+        if (const int row = test_rows(tally)) return row;
+        if (solves) solve(static_cast<V*>(b), static_cast<V*>(x), columns, solution_in_b, threads);
+        return 0;
+    }
+};
+
+template <class V>
+int invert(const Pattern& pattern, V* a) {
+    if (first_off_diagonal_row(pattern)) return int(Error::input);
+    std::transform(a, a + pattern.n, a, [](V v) { return 1. / v; });
+    return 0;
+}
+
+// For the exported routines, which run outside the driver.
+template <class Run>
+int or_memory_error(Run run) {
+    try {
+        return run();
+    } catch (const std::bad_alloc&) {
+        return int(Error::memory);
+    }
+}
+
+}  // namespace
+
+bool is_diagonal(const Call& call) {
+    if (call.n < 1 || !call.ia) return false;
+    // The scan comes first because it stops inside ia even if n is too large.
+    return !first_irregular_row(call.pattern()) || (size_is_credible(call) && call.ia[call.n] == call.n + 1);
+}
+
+bool has_diagonal_arguments(const Call& call) {
+    if (!is_matrix_type(call.mtype)) return false;
+    if (call.phase == VELDRIS_ANALYSE) return true;
+    return call.a && call.ja && (call.phase % 10 != 3 || (call.b && call.x && call.columns >= 1));
+}
+
+int run_diagonal(const Call& call) {
+    PivotTally tally;
+    const auto run = [&](auto diagonal) {
+        return diagonal.run(call.phase % 10 == 3, call.b, call.x, call.columns,
+                            call.iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1,
+                            usable_threads(call.iparam[VELDRIS_IPARAM_THREADS]), tally);
+    };
+    if (!is_real(call.type())) return run(Diagonal{call.pattern(), call.matrix().values_as<Complex>()});
+    const int row = run(Diagonal{call.pattern(), call.matrix().values_as<double>()});
+    call.iparam[VELDRIS_IPARAM_POSITIVE_EIGENVALUES] = tally.positive;
+    call.iparam[VELDRIS_IPARAM_NEGATIVE_EIGENVALUES] = tally.negative;
+    call.set_dparam(VELDRIS_DPARAM_LOG_DETERMINANT, tally.log_determinant.real());
+    return row;
+}
+
+int take_diagonal_shortcut(const Call& call) {
+    const int error = or_memory_error([&] {
+        const int row = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call);
+        return row && call.solves() && !call.analyses() ? int(Error::silent_input) : row;
+    });
+    int* iparam = call.iparam;
+    iparam[VELDRIS_IPARAM_TRANSPOSED] = -1;
+    iparam[VELDRIS_IPARAM_PEAK_MEMORY] = iparam[VELDRIS_IPARAM_KEPT_MEMORY] = iparam[VELDRIS_IPARAM_FACTOR_MEMORY] = 0;
+    iparam[VELDRIS_IPARAM_FACTOR_ENTRIES] = call.n;
+    iparam[VELDRIS_IPARAM_GIGAFLOPS] = call.n / 1000000;
+    iparam[VELDRIS_IPARAM_DIAGNOSTIC] = 0;
+    return error;
+}
+
+int invert_diagonal(const Call& call) {
+    const int error = first_irregular_row(call.pattern()) ? int(Error::input)
+                      : is_real(call.type())              ? invert(call.pattern(), static_cast<double*>(call.a))
+                                                          : invert(call.pattern(), static_cast<Complex*>(call.a));
+    return error && call.message_level == 0 ? int(Error::silent_input) : error;
+}
+
+#define DIAGONAL_PARAMETERS(V)                                                                                    \
+    const int *n, [[maybe_unused]] const int *columns, const int *ia, const int *ja, V *a, [[maybe_unused]] V *b, \
+        [[maybe_unused]] V *x, int *error, [[maybe_unused]] const int *in_b, [[maybe_unused]] const int *solves
+#define RUN_DIAGONAL(tally)                                                                                      \
+    or_memory_error([&] {                                                                                        \
+        return Diagonal{Pattern{*n, ia, ja}, a}.run(*solves == 1, b, x, *columns, *in_b == 1, usable_threads(0), \
+                                                    tally);                                                      \
+    })
+
+VELDRIS_EXPORT void diag_veldris_(DIAGONAL_PARAMETERS(double), int* positive, int* negative, double* log_determinant) {
+    PivotTally tally;
+    *error = RUN_DIAGONAL(tally);
+    *positive = tally.positive, *negative = tally.negative, *log_determinant = tally.log_determinant.real();
+}
+
+VELDRIS_EXPORT void c_diag_veldris_(DIAGONAL_PARAMETERS(Complex)) {
+    PivotTally unused;
+    *error = RUN_DIAGONAL(unused);
+}
+
+VELDRIS_EXPORT void diag_veldris_inv_(DIAGONAL_PARAMETERS(double), int*, int*) { *error = invert({*n, ia, ja}, a); }
+VELDRIS_EXPORT void c_diag_veldris_inv_(DIAGONAL_PARAMETERS(Complex)) { *error = invert({*n, ia, ja}, a); }
+
+}  // namespace veldris

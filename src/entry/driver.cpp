@@ -1,0 +1,189 @@
+// The frame of a call: release what the phase replaces, check the input, run the steps, and leave through one exit,
+// where whatever was thrown becomes the error code and the control record, the messages and the dumps are written.
+#include "entry/driver.hpp"
+
+#include <stdexcept>
+
+#include "entry/check.hpp"
+#include "entry/diag.hpp"
+#include "entry/dump.hpp"
+#include "entry/messages.hpp"
+#include "entry/phases.hpp"
+#include "entry/report.hpp"
+
+namespace veldris {
+namespace {
+
+void clear_memory_counts(int* iparam) {
+    if (iparam) std::fill(iparam + VELDRIS_IPARAM_PEAK_MEMORY, iparam + VELDRIS_IPARAM_FACTOR_MEMORY + 1, 0);
+}
+
+// The iterative library has no entry for it yet. Phases that it would not serve do nothing there.
+int take_iterative_route(const Call& call) {
+    if (!call.has_steps()) return 0;
+    return report_unavailable(call, "the iterative solver");
+}
+
+class Driver {
+public:
+    explicit Driver(const Call& call) : call_(call), solver_(Solver::of(call.handle)), start_(omp_get_wtime()) {}
+
+    int run() {
+        try {
+            dispatch();
+        } catch (const Complaint& complaint) {
+            fault_ = {.failure{Error::input, complaint.code}, .complaint = complaint};
+        } catch (const Failure& failure) {
+            fault_ = {.failure = failure};
+        } catch (const OutOfMemory& lack) {
+            note_lack_of_memory(lack.bytes);
+        } catch (const std::bad_alloc&) {
+            note_lack_of_memory(0);
+        } catch (const std::length_error&) {
+            note_lack_of_memory(0);
+        }
+        return leave();
+    }
+
+private:
+    void dispatch() {
+        check_presence(call_);
+        switch (call_.phase) {
+            case VELDRIS_RELEASE_ALL: return release_all();
+            case VELDRIS_RELEASE_FACTOR: return release_factor();
+            case VELDRIS_SELECTED_INVERSE: return invert();
+            default: return run_steps();
+        }
+    }
+
+    void release_all() {
+        clear_memory_counts(call_.iparam);
+        Solver::release(call_.handle);
+        solver_ = nullptr;
+    }
+
+    void release_factor() {
+        if (!solver_) return clear_memory_counts(call_.iparam);
+        check_factor_number(call_, *solver_);
+        solver_->release_factor(call_.matrix_number);
+        solver_->mem_peak_kb = solver_->mem_kept_kb = solver_->mem_fact_kb = 0;
+    }
+
+    void invert() {
+        if (is_matrix_type(call_.mtype) && (is_definite(call_.type()) || is_hermitian(call_.type()))) return;
+        check_factor_exists(call_, solver_);
+        status_ = report_unavailable(call_, "selected inversion");
+    }
+
+    void run_steps() {
+        if (call_.phase / 10 == 1) {
+            if (solver_) solver_->release_analysis(call_.handle);
+            if (call_.iparam[VELDRIS_IPARAM_USE_ENTRIES] == 0) fill_driver_defaults(call_.iparam, call_.mtype);
+        } else if (solver_) {
+            Solver::count_call(call_.handle);
+        }
+        check_scalars(call_, solver_);
+        if (is_diagonal(call_)) return solve_diagonal();
+
+        if (!solver_) solver_ = &Solver::set_up(call_.handle, call_.max_fac_store);
+        settings_ = read_settings(call_, solver_->structure() ? &solver_->settings : nullptr);
+        check_sequence(call_, *solver_);
+        check_arrays(call_, *settings_);
+
+        const Job job{call_, *settings_, *solver_, ledger_, progress_};
+        if (call_.analyses()) run_analysis(job);
+        analysis_kilobytes_ = ledger_.held_kilobytes();
+        if (call_.phase != VELDRIS_ANALYSE) run_factorization_and_solve(job);
+    }
+
+    // Only a caller that has switched the shortcut off, or lacks an array, comes here.
+    void solve_diagonal() {
+        require_pointers(has_diagonal_arguments(call_));
+        call_.iparam[VELDRIS_IPARAM_TRANSPOSED] = -1;
+        if (const int row = call_.solves() ? run_diagonal(call_) : 0) throw unusable_diagonal(row);
+        solver_ = nullptr;  // nothing to record or to report
+    }
+
+    void note_lack_of_memory(size_t bytes) {
+        fault_ = {.failure{Error::memory, -100 * int(ledger_.name())},
+                  .bytes = int64_t(bytes),
+                  .kilobytes = ledger_.held_kilobytes() + kilobytes(bytes)};
+    }
+
+    int leave() {
+        std::unique_lock<std::mutex> lock;
+        const bool records = solver_ && call_.phase >= 0;
+        if (records) {
+            lock = std::unique_lock(solver_->record_lock);
+            store_progress();
+            store_memory();
+        }
+        if (fault_.failure.error != Error::none) status_ = report_fault(call_, fault_);
+        const bool wants_report = call_.phase > 0 ? call_.message_level != 0 : call_.message_level > 0;
+        if (records && wants_report && omp_get_thread_num() == 0) print_report(call_, *solver_, progress_);
+        return status_;
+    }
+
+    void store_progress() {
+        const double now = omp_get_wtime();
+        double rest = now - start_;
+        for (const auto& seconds : progress_.seconds) rest -= seconds.value_or(0);
+        progress_[Step::rest] = std::max(rest, 0.);
+        progress_[Step::total] = now - start_;
+        if (!settings_) return;
+
+        store_settings(call_, *settings_, *solver_);
+        TimingArea& timing = solver_->timing;
+        for (int step = 0; step < step_count; ++step)
+            timing.seconds[step] = progress_.seconds[step].value_or(timing.seconds[step]);
+        timing.stamp = progress_.relative_residual.value_or(now);
+        solver_->nref_steps = progress_.correction_steps;
+        if (const auto& iteration = progress_.iteration) {
+            solver_->slot(call_.matrix_number).step_limit = solver_->cgs_step_limit = iteration->step_limit;
+            solver_->cgs_checkpoint = iteration->checkpoint;
+        }
+        const bool succeeded = fault_.failure.error == Error::none;
+        if (progress_.relative_residual || (succeeded && call_.phase != VELDRIS_ANALYSE))
+            call_.set_dparam(VELDRIS_DPARAM_RELATIVE_RESIDUAL, timing.stamp);
+    }
+
+    // The analysis has stored its own counts, unless it failed. A new factor starts iparam(17) afresh; work arrays add
+    // to it when they grow.
+    void store_memory() {
+        if (!call_.iparam) return;
+        const int64_t held = std::max(ledger_.held_kilobytes(), fault_.kilobytes);
+        if (!analysis_kilobytes_ && call_.analyses()) {
+            solver_->mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), held));
+        } else if (analysis_kilobytes_ && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
+            const int64_t added = std::max<int64_t>(held - *analysis_kilobytes_, 0);
+            solver_->mem_fact_kb = saturated((progress_.factor_is_new ? 0 : solver_->mem_fact_kb) + added);
+        }
+        call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = solver_->mem_peak_kb;
+        call_.iparam[VELDRIS_IPARAM_KEPT_MEMORY] = solver_->mem_kept_kb;
+        call_.iparam[VELDRIS_IPARAM_FACTOR_MEMORY] = solver_->mem_fact_kb;
+    }
+
+    const Call& call_;
+    Solver* solver_;
+    const double start_;
+    Ledger ledger_;
+    std::optional<Settings> settings_;           // once the scalars are accepted
+    std::optional<int64_t> analysis_kilobytes_;  // what the ledger held when the numerical steps began
+    Progress progress_;
+    Fault fault_{};
+    int status_ = 0;
+};
+
+}  // namespace
+
+int drive(const Call& call) noexcept {
+    const Dumps dumps;
+    dumps.write_matrix(call);
+    if (call.phase != VELDRIS_SELECTED_INVERSE && call.iparam && call.iparam[VELDRIS_IPARAM_ITERATIVE] == 1)
+        return take_iterative_route(call);
+    const int error = Driver(call).run();
+    dumps.write_solution(call);
+    return error;
+}
+
+}  // namespace veldris

@@ -1,0 +1,152 @@
+#include "entry/dump.hpp"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
+#include "entry/parchk.hpp"
+#include "entry/solver.hpp"
+
+namespace veldris {
+namespace {
+
+struct DumpKind {
+    const char *variable, *prefix, *extension;
+    std::atomic<int> files{0};
+};
+
+DumpKind compressed_rows{"VELDRIS_WRITE_MAT", "mat-veldris", "iajaa"};
+DumpKind coordinates{"VELDRIS_WRITE_MTX", "mat-veldris", "mtx"};
+DumpKind leading_block{"VELDRIS_WRITE_MAT_SCHUR", "mat-veldris-schur", "iajaa"};
+DumpKind solution{"VELDRIS_WRITE_SOL", "sol-veldris", "iajaa"};
+
+class DumpFile {
+public:
+    DumpFile(DumpKind& kind, const Call& call) : width_(call.doubles_per_value()) {
+        const char* prefix = std::getenv("VELDRIS_WRITE_PREFIX");
+        char name[128];
+        std::snprintf(name, sizeof name, "%.31s_%03d-phase-%02d.%s", prefix ? prefix : kind.prefix, kind.files++,
+                      call.phase, kind.extension);
+        file_ = std::fopen(name, "w");
+    }
+    ~DumpFile() {
+        if (file_) std::fclose(file_);
+    }
+    DumpFile(const DumpFile&) = delete;
+    DumpFile& operator=(const DumpFile&) = delete;
+
+    explicit operator bool() const { return file_; }
+
+    void integer(int value) const { std::fprintf(file_, "%d\n", value); }
+    void integers(const int* values, int64_t count) const {
+        for (int64_t k = 0; k < count; ++k) integer(values[k]);
+    }
+    void value(const void* values, int k, const char* complex_end = "\n") const {
+        const double* v = static_cast<const double*>(values) + int64_t(k) * width_;
+        if (width_ == 1)
+            std::fprintf(file_, "%32.24e\n", v[0]);
+        else
+            std::fprintf(file_, "%32.24e %32.24e%s", v[0], v[1], complex_end);
+    }
+    void vector(const void* values, int length) const {
+        for (int k = 0; k < length; ++k) value(values, k, " \n");
+    }
+    // Without values, the place alone.
+    void entry(int row, int column, const void* values, int k) const {
+        std::fprintf(file_, values ? "%d %d " : "%d %d\n", row, column);
+        if (values) value(values, k);
+    }
+
+private:
+    std::FILE* file_;
+    int width_;
+};
+
+bool has_values(const Call& call) { return std::abs(call.phase % 10) >= 2; }
+
+// The columns of a partial solve may hold the marked entries only.
+int column_length(const Call& call) {
+    if (!call.iparam || call.iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] < 2) return call.n;
+    if (call.analyses()) return call.perm ? call.n - int(std::count(call.perm, call.perm + call.n, 0)) : 0;
+    const Analysis* analysis = analysis_of(call.handle);
+    return analysis && analysis->marked >= 0 ? analysis->marked : call.n;
+}
+
+void write_compressed_rows(const Call& call) {
+    const bool has_right_side = call.phase % 10 == 3;
+    if (has_right_side && (!call.b || call.columns < 1)) return;
+    const DumpFile file(compressed_rows, call);
+    if (!file) return;
+    const int entries = call.pattern().entries();
+    file.integer(call.n);
+    file.integer(entries);
+    file.integers(call.ia, int64_t(call.n) + 1);
+    file.integers(call.ja, entries);
+    for (int k = 0; k < entries && has_values(call); ++k) file.value(call.a, k);
+    if (has_right_side) file.vector(call.b, column_length(call));
+}
+
+// Hermitian values are mirrored as they are, not conjugated.
+void write_coordinates(const Call& call) {
+    const Pattern pattern = call.pattern();
+    if (check_row_starts(pattern)) return;
+    const DumpFile file(coordinates, call);
+    if (!file) return;
+    const void* values = has_values(call) ? call.a : nullptr;
+    for (int row = 1; row <= pattern.n; ++row)
+        for (int k = pattern.begin(row - 1); k < pattern.end(row - 1); ++k) {
+            file.entry(row, call.ja[k], values, k);
+            if (stores_triangle(call.type()) && call.ja[k] != row) file.entry(call.ja[k], row, values, k);
+        }
+}
+
+}  // namespace
+
+// One pass that mostly looks at first letters: a small solve takes no longer than a few calls of getenv.
+Dumps::Dumps() {
+    constexpr std::string_view common = "VELDRIS_WRITE_";
+    for (char** variable = environ; variable && *variable && !any_; ++variable)
+        any_ = **variable == common[0] && std::strncmp(*variable, common.data(), common.size()) == 0;
+}
+
+bool Dumps::wanted(const char* variable) const { return any_ && std::getenv(variable); }
+
+void Dumps::write_matrix(const Call& call) const {
+    if (!any_ || call.phase / 10 == 0) return;
+    if (!call.ia || !call.ja || (has_values(call) && !call.a) || !size_is_credible(call)) return;
+    if (wanted(compressed_rows.variable)) write_compressed_rows(call);
+    if (wanted(coordinates.variable)) write_coordinates(call);
+}
+
+void Dumps::write_leading_block(const Call& call, int order) const {
+    if (!wanted(leading_block.variable)) return;
+    const DumpFile file(leading_block, call);
+    if (!file) return;
+    const Pattern pattern = call.pattern();
+    const auto end_inside = [&](int row) {
+        return int(std::upper_bound(call.ja + pattern.begin(row), call.ja + pattern.end(row), order) - call.ja);
+    };
+    const auto length = [&](int row) { return end_inside(row) - pattern.begin(row); };
+
+    int entries = 0;
+    for (int row = 0; row < order; ++row) entries += length(row);
+    file.integer(order);
+    file.integer(entries);
+    file.integer(1);
+    for (int row = 0, start = 1; row < order; ++row) file.integer(start += length(row));
+    for (int row = 0; row < order; ++row) file.integers(call.ja + pattern.begin(row), length(row));
+    for (int row = 0; row < order && has_values(call); ++row)
+        for (int k = pattern.begin(row), end = end_inside(row); k < end; ++k) file.value(call.a, k);
+}
+
+void Dumps::write_solution(const Call& call) const {
+    if (!wanted(solution.variable) || !call.solves() || !call.x || call.columns < 1 || !size_is_credible(call)) return;
+    if (const DumpFile file(solution, call); file) file.vector(call.x, column_length(call));
+}
+
+}  // namespace veldris

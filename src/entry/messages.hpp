@@ -1,0 +1,21 @@
+// What a caller learns of a failure: the error code, and at a message level other than 0 the cause on standard error.
+#pragma once
+
+#include "common/failure.hpp"
+#include "entry/call.hpp"
+#include "entry/complaint.hpp"
+
+namespace veldris {
+
+struct Fault {
+    Failure failure;
+    Complaint complaint{};  // of an input error
+    int64_t bytes = 0;      // of the allocation that failed; 0 if it is not known
+    int64_t kilobytes = 0;  // that the call would have held with it
+};
+
+// Both return the caller's error code.
+int report_fault(const Call& call, const Fault& fault);
+int report_unavailable(const Call& call, const char* service);
+
+}  // namespace veldris

@@ -1,0 +1,221 @@
+// Whether a call factorizes, and how its solution is improved.
+//
+// Without CG or CGS, phases 22 and 23 always factorize, and a solve corrects residuals if the caller asks or pivots
+// were perturbed. With them, a factor may be kept as the preconditioner of newer values; it is stale then, and a solve
+// that does not iterate factorizes first.
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "common/failure.hpp"
+#include "entry/check.hpp"
+#include "entry/phases.hpp"
+#include "entry/print.hpp"
+
+namespace veldris {
+namespace {
+
+constexpr int after_automatic_steps = -34;  // in iparam(20)
+
+// For K > 0, the steps that cost about 1.35 K factorizations.
+IterationOptions iteration_options(const SolveSettings& settings, double factor_seconds, double solve_seconds) {
+    IterationOptions options;
+    options.conjugate_gradients = std::abs(settings.krylov) == 2;
+    options.tolerance = settings.tolerance;
+    if (settings.krylov < 0) return options;
+    const double affordable = 1.35 * settings.krylov * factor_seconds / std::max(solve_seconds, 1e-9) + 1;
+    options.step_limit = int(std::min(affordable, 100.));
+    options.checkpoint = options.step_limit / 2 + 1;
+    return options;
+}
+
+class NumericalPhases {
+public:
+    explicit NumericalPhases(const Job& job)
+        : job_(job),
+          call_(job.call),
+          iparam_(job.call.iparam),
+          solving_(job.settings.solve),
+          structure_(*job.solver.structure()),
+          analysis_(structure_.analysis),
+          slot_(job.solver.slot(job.call.matrix_number)) {}
+
+    void run() {
+        // The input check lets types 2 and 3 follow each other, but they do not store the same entries.
+        if (stores_triangle(call_.type()) != stores_triangle(analysis_.type)) throw bad_pivot;
+        if (call_.solves() && solving_.options.partial) check_partial_solve(structure_);
+        const bool factorizes = must_factorize();
+        if (factorizes || call_.factorizes()) check_matrix_is_analysed(call_, analysis_);
+
+        iparam_[VELDRIS_IPARAM_REFINEMENT_STEPS] = 0;
+        if (factorizes) {
+            factorize_now();
+        } else {
+            if (call_.factorizes()) slot_.stale = true;
+            report_pivots();
+        }
+        if (call_.solves()) solve_now();
+    }
+
+private:
+    bool must_factorize() const {
+        if (!slot_.valid()) return true;
+        if (solving_.krylov == 0) return call_.factorizes() || slot_.stale;
+        if (!call_.factorizes()) return false;
+        const bool is_single = slot_.factor.kind == ValueKind::single;
+        if (is_single != job_.settings.factor.options.single_precision || slot_.type != call_.type()) return true;
+        if (iparam_[VELDRIS_IPARAM_DIAGNOSTIC] < 0) return true;
+        return solving_.krylov > 0 && slot_.step_limit <= Slot::fresh_step_limit;
+    }
+
+    void factorize_now() {
+        const FactorSettings& settings = job_.settings.factor;
+        check_factorization(call_, settings, !call_.analyses());
+        FactorOptions options = settings.options;
+        if (settings.changed_values) options.changed = call_.ja + analysis_.entries;
+        job_.solver.settings = job_.settings;
+        job_.progress.factorized = true;
+        iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = 0;
+
+        // The marks of changed values say nothing about the values that a stale factor has missed.
+        if (std::exchange(slot_.stale, false)) slot_.factor.state = Factor::State::empty;
+        slot_.type = call_.type();
+        slot_.step_limit = Slot::fresh_step_limit;
+        const size_t bytes_before = slot_.factor.values.bytes();
+        try {
+            const std::optional<Scaling> renewed = renew_scaling();
+            slot_.seconds = job_.progress.time(Step::factorization, [&] {
+                factorize(analysis_, call_.matrix(), renewed ? *renewed : analysis_.scaling, options,
+                          job_.solver.workspace, slot_.factor);
+            });
+        } catch (...) {
+            slot_.factor.state = Factor::State::failed;
+            slot_.factor.total = {};
+            store_factor();
+            throw;
+        }
+        store_factor();
+        job_.progress.factor_is_new = slot_.factor.values.bytes() != bytes_before;
+        if (settings.return_order > 0) return_order(settings.return_order == 1);
+    }
+
+    std::optional<Scaling> renew_scaling() const {
+        std::optional<Scaling> renewed;
+        job_.progress[Step::scaling] = 0;
+        if (!job_.settings.factor.rescales() || call_.analyses() || analysis_.scaling.empty()) return renewed;
+        const double seconds = job_.progress.time(
+            Step::scaling, [&] { renewed = rescale(call_.matrix(), analysis_, solving_.options.threads); });
+        if (call_.message_level != 0)
+            print_line(stdout, "\n[VELDRIS 7.2] Recomputing Scaling Vector for Numerical Factorization - %f s ",
+                       seconds);
+        return renewed;
+    }
+
+    // A factorization has the handle to itself, so the record needs no lock.
+    void store_factor() const {
+        Solver& solver = job_.solver;
+        const PivotTally& total = slot_.factor.total;
+        solver.update_factor_table(call_.matrix_number);
+        solver.nperturbed = total.perturbed, solver.npos = total.positive, solver.nneg = total.negative;
+        solver.timing.determinant_phase = total.log_determinant.imag();
+        solver.timing.log_determinant = total.log_determinant.real();
+        solver.cgs_step_limit = slot_.step_limit;
+        solver.schur_entries = iparam_[VELDRIS_IPARAM_SCHUR_ENTRIES] = reported_count(analysis_.schur_entries);
+        report_factor_entries(call_, analysis_);
+        report_pivots();
+    }
+
+    void report_pivots() const {
+        const PivotTally& total = slot_.factor.total;
+        int& perturbed = iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS];
+        const bool callers_count = call_.phase == VELDRIS_SOLVE && !job_.progress.factorized && perturbed > 0;
+        if (!callers_count) perturbed = total.perturbed;
+        iparam_[VELDRIS_IPARAM_POSITIVE_EIGENVALUES] = total.positive;
+        iparam_[VELDRIS_IPARAM_NEGATIVE_EIGENVALUES] = total.negative;
+        if (iparam_[VELDRIS_IPARAM_DETERMINANT] != 1) return;
+        call_.set_dparam(VELDRIS_DPARAM_LOG_DETERMINANT, total.log_determinant.real());
+        if (!is_real(call_.type()) && !is_hermitian(call_.type()))
+            call_.set_dparam(VELDRIS_DPARAM_DETERMINANT_PHASE, total.log_determinant.imag());
+    }
+
+    void return_order(bool with_interchanges) const {
+        const bool interchanged = with_interchanges && call_.type() == MatrixType::real_indefinite;
+        const int pivots = interchanged ? analysis_.n - analysis_.schur : 0;
+        for (int j = 0; j < analysis_.n; ++j)
+            call_.perm[j] = analysis_.perm[j < pivots ? slot_.factor.row_from[j] : j] + 1;
+    }
+
+    void solve_now() {
+        const bool iterates = solving_.krylov != 0;
+        const bool corrects = !iterates && solving_.may_correct &&
+                              (solving_.correction_steps != 0 || iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS] > 0);
+        if (iterates || corrects) check_matrix_is_analysed(call_, analysis_);
+
+        BorrowedWork work(job_.solver);
+        const int length = solving_.options.partial >= 2 ? analysis_.marked : analysis_.n;
+        const size_t bytes = sizeof(double) * call_.doubles_per_value() * length * call_.columns;
+        const void* b = call_.b;
+        if (b == call_.x && (iterates || corrects)) {
+            Ledger::book_as(Allocation::refinement);
+            work->right_sides.reserve(bytes);
+            b = std::memcpy(work->right_sides.as<void>(), b, bytes);
+        }
+        const Factorized factorized{analysis_, structure_.plan, slot_.factor};
+        const System system{call_.matrix(), factorized,    solving_.options,        b,
+                            call_.x,        call_.columns, call_.message_level != 0};
+
+        bool diverged = false;
+        if (iterates) {
+            iterate_until_solved(system, work);
+        } else {
+            substitute(system, work, Step::solve);
+            iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = 0;
+            if (corrects) diverged = correct(system, work).diverged;
+        }
+        if (solving_.solution_in_b && call_.b != call_.x) std::memcpy(call_.b, call_.x, bytes);
+        if (diverged) throw refinement_diverged;
+    }
+
+    double substitute(const System& system, BorrowedWork& work, Step step) const {
+        Ledger::book_as(Allocation::numerical_work);
+        return job_.progress.time(
+            step, [&] { solve(system.factorized, system.options, system.b, system.x, system.columns, work->solves); });
+    }
+
+    Correction correct(const System& system, BorrowedWork& work) const {
+        const Correction result = correct_residuals(system, solving_.correction_steps, work->solves, work->refinement);
+        job_.progress.relative_residual = result.relative_residual;
+        job_.progress.correction_steps = iparam_[VELDRIS_IPARAM_REFINEMENT_STEPS] = result.steps;
+        if (result.automatic_limit) iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = after_automatic_steps;
+        return result;
+    }
+
+    void iterate_until_solved(const System& system, BorrowedWork& work) {
+        for (;;) {
+            const double solve_seconds = substitute(system, work, Step::iteration);
+            const IterationOptions options = iteration_options(solving_, slot_.seconds, solve_seconds);
+            job_.progress.iteration = options;
+            Iteration result;
+            job_.progress.time(Step::iteration,
+                               [&] { result = iterate(system, options, work->solves, work->refinement); });
+            iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = result.status == 0 ? result.steps : result.status - 10 * result.steps;
+            if (result.status == 0) return;
+            if (job_.progress.factorized || solving_.krylov < 0 || !call_.factorizes()) throw iteration_failed;
+            factorize_now();
+        }
+    }
+
+    const Job& job_;
+    const Call& call_;
+    int* const iparam_;
+    const SolveSettings& solving_;
+    const Structure& structure_;
+    const Analysis& analysis_;
+    Slot& slot_;
+};
+
+}  // namespace
+
+void run_factorization_and_solve(const Job& job) { NumericalPhases(job).run(); }
+
+}  // namespace veldris

@@ -1,0 +1,108 @@
+#include "entry/solver.hpp"
+
+#include <algorithm>
+
+#include "common/export.hpp"
+
+namespace veldris {
+namespace {
+
+// Overlapping solves all count in it.
+std::atomic_ref<intptr_t> call_count(void** handle) {
+    return std::atomic_ref(reinterpret_cast<intptr_t&>(handle[call_count_word]));
+}
+
+}  // namespace
+
+Solver::Solver(int capacity) {
+    Ledger::book_as(Allocation::factor_table);
+    slots_.resize(capacity);
+    factor_table_.resize(capacity);
+    reset_record();
+}
+
+void Solver::reset_record() {
+    static_cast<ControlRecord&>(*this) = {};
+    max_fac_store = capacity();
+    directory.fill(absent);
+    // Constants that programs which read the record expect there.
+    int_max = INT_MAX, out_unit = 6, flag16 = 1, init23 = 2, init24 = 1, cgs_blowup = 10000, tl_parts = 1;
+    timing.entries_10_11[0] = 10, timing.entries_10_11[1] = 1, timing.entry_13 = 1e-30;
+}
+
+Solver* Solver::of(void** handle) {
+    if (!handle || call_count(handle).load(std::memory_order_relaxed) == 0) return nullptr;
+    return static_cast<Solver*>(static_cast<ControlRecord*>(handle[record_word]));
+}
+
+Solver& Solver::set_up(void** handle, int max_fac_store) {
+    std::fill(handle, handle + last_used_word + 1, nullptr);
+    Ledger::book_as(Allocation::control_record);
+    Solver* solver = new Solver(std::max(max_fac_store, 1));
+    Ledger::book(kilobytes(sizeof(Solver)));
+    handle[record_word] = static_cast<ControlRecord*>(solver);
+    handle[factor_table_word] = solver->factor_table_.data();
+    count_call(handle);
+    return *solver;
+}
+
+void Solver::release(void** handle) {
+    const Solver* solver = of(handle);
+    if (!solver) return;
+    delete solver;
+    std::fill(handle, handle + last_used_word + 1, nullptr);
+}
+
+void Solver::count_call(void** handle) { call_count(handle).fetch_add(1, std::memory_order_relaxed); }
+
+void Solver::update_factor_table(int matrix_number) {
+    const Slot& source = slot(matrix_number);
+    FactorRecord& entry = factor_table_[matrix_number - 1] = {};
+    entry.values = reinterpret_cast<intptr_t>(source.factor.values.as<void>());
+    if (!source.valid()) return;
+    entry.valid_values = entry.values;
+    entry.width = is_real(source.type) ? 1 : 2;
+    entry.length = (lnz_len + unz_len) * entry.width;
+}
+
+void Solver::release_factor(int matrix_number) {
+    slot(matrix_number) = {};
+    update_factor_table(matrix_number);
+}
+
+void Solver::adopt(void** handle, std::shared_ptr<const Structure> structure) {
+    structure_ = std::move(structure);
+    handle[structure_word] = const_cast<Structure*>(structure_.get());
+}
+
+void Solver::share_analysis_of(const Solver& source, void** handle) {
+    const std::lock_guard lock(source.record_lock);
+    static_cast<ControlRecord&>(*this) = source;
+    max_fac_store = capacity();
+    settings = source.settings;
+    adopt(handle, source.structure_);
+}
+
+void Solver::release_analysis(void** handle) {
+    for (int number = 1; number <= capacity(); ++number) release_factor(number);
+    workspace = {};
+    spare_work_ = {};
+    adopt(handle, nullptr);
+    reset_record();
+    call_count(handle).store(1, std::memory_order_relaxed);
+}
+
+const Analysis* analysis_of(void* handle) {
+    const Solver* solver = Solver::of(static_cast<void**>(handle));
+    return solver && solver->structure() ? &solver->structure()->analysis : nullptr;
+}
+
+bool size_is_credible(const Call& call) {
+    if (call.n < 1) return false;
+    const Analysis* analysis = call.phase / 10 == 1 ? nullptr : analysis_of(call.handle);
+    return !analysis || analysis->n == call.n;
+}
+
+VELDRIS_EXPORT void clean_fact_fc_(FactorRecord* record, const int64_t* marker) { *record = {.valid_values = *marker}; }
+
+}  // namespace veldris

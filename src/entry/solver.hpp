@@ -1,0 +1,104 @@
+// All that a handle keeps between calls. Word 1 points at the control record, and so at the Solver that begins with it.
+//
+// Solves may overlap. They only read the analysis and their factor, borrow the work arrays, and write the control
+// record at their very end under `record_lock`. Every other call has the handle to itself.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "entry/options.hpp"
+#include "solve/refine.hpp"
+
+namespace veldris {
+
+// Never changes, so that handles may share it.
+struct Structure {
+    Analysis analysis;
+    SolvePlan plan;
+    bool marks_fit_schur_block = true;  // false if there are both, and they are different unknowns
+};
+
+// One factorization number.
+struct Slot {
+    static constexpr int fresh_step_limit = 4;  // too low for the factor to be worth keeping
+
+    Factor factor;
+    MatrixType type{};
+    double seconds = 0;                 // that the factorization took
+    int step_limit = fresh_step_limit;  // of the last CG or CGS iteration; under record_lock
+    bool stale = false;                 // newer values have come, and the factor was kept as their preconditioner
+
+    bool valid() const { return factor.state == Factor::State::valid; }
+};
+
+struct SolveWork {
+    SolveContext solves;
+    RefinementContext refinement;
+    Buffer right_sides;  // their copy, if x is b and they are needed again
+};
+
+class Solver : public ControlRecord {
+public:
+    // Null if the handle is not set up.
+    static Solver* of(void** handle);
+    // Takes what the handle holds for garbage. Throws OutOfMemory and leaves it not set up then.
+    static Solver& set_up(void** handle, int max_fac_store);
+    static void release(void** handle);
+    static void count_call(void** handle);
+
+    int capacity() const { return int(slots_.size()); }
+    Slot& slot(int matrix_number) { return slots_[matrix_number - 1]; }
+    const Slot& slot(int matrix_number) const { return slots_[matrix_number - 1]; }
+    void update_factor_table(int matrix_number);
+    void release_factor(int matrix_number);
+
+    const Structure* structure() const { return structure_.get(); }  // null without an analysis
+    void adopt(void** handle, std::shared_ptr<const Structure> structure);
+    void share_analysis_of(const Solver& source, void** handle);
+    // With all factors and work arrays; the handle stays set up.
+    void release_analysis(void** handle);
+
+    Settings settings;  // of the last analysis or factorization
+    FactorWorkspace workspace;
+    mutable std::mutex record_lock;
+
+private:
+    friend class BorrowedWork;
+    explicit Solver(int capacity);
+    void reset_record();
+
+    std::shared_ptr<const Structure> structure_;
+    Array<Slot> slots_;
+    Array<FactorRecord> factor_table_;
+    SolveWork spare_work_;
+    std::atomic<bool> spare_taken_{false};
+};
+
+// The handle's work arrays, or new ones while another solve has those.
+class BorrowedWork {
+public:
+    explicit BorrowedWork(Solver& solver) : solver_(solver) {
+        if (solver.spare_taken_.exchange(true, std::memory_order_acquire)) own_.emplace();
+    }
+    ~BorrowedWork() {
+        if (!own_) solver_.spare_taken_.store(false, std::memory_order_release);
+    }
+    BorrowedWork(const BorrowedWork&) = delete;
+    BorrowedWork& operator=(const BorrowedWork&) = delete;
+
+    SolveWork* operator->() { return own_ ? &*own_ : &solver_.spare_work_; }
+
+private:
+    Solver& solver_;
+    std::optional<SolveWork> own_;
+};
+
+// The analysis behind a handle; null if there is none, or no handle.
+const Analysis* analysis_of(void* handle);
+
+// False if the call's n contradicts the analysis it builds on: its arrays may then be shorter than n says.
+bool size_is_credible(const Call& call);
+
+}  // namespace veldris
