@@ -12,6 +12,8 @@
 // the diagonal of a pivot block and in the slack after the last block, are finite: vector kernels read past a row.
 #pragma once
 
+#include <limits>
+
 #include "analysis/analysis.hpp"
 #include "common/blas.hpp"
 #include "common/value_kind.hpp"
@@ -33,6 +35,8 @@ struct PivotTally {
     int perturbed = 0;
     int positive = 0, negative = 0;  // real L D L' only
     Complex log_determinant = 0;     // of the caller's matrix, without the scaling; if it was asked for
+    // L D L': the least of the sizes that were held against a threshold
+    double smallest = std::numeric_limits<double>::infinity();
 };
 
 struct Factor {
@@ -42,6 +46,8 @@ struct Factor {
     State state = State::empty;
     ValueKind kind = ValueKind::real;
     PivotRule rule = PivotRule::cholesky;
+    int perturbation_exponent = 0;
+    bool has_determinant = false;
     Buffer values;
     Buffer diagonal;         // L D L': D and its inverse, 4 n values
     Array<int> row_from;     // P: pivot j was the row at position row_from[j]; empty for Cholesky
@@ -56,6 +62,8 @@ template <class V>
 struct BlockDiagonal {
     V* own;
     V* below;
+
+    BlockDiagonal from(int position) const { return {own + position, below ? below + position : nullptr}; }
 };
 
 // A factor's values under their type.

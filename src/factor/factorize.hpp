@@ -1,7 +1,18 @@
-// The numerical factorization: Analysis and values in, Factor out.
+// The numerical factorization: Analysis and values in, Factor out. One engine serves all value kinds and pivot rules.
+//
+//     factorize.cpp    memory, scaled values, which supernodes are stale, the totals
+//     schedule         when, and on which thread
+//     tile             what: load, subtract the sources in a fixed order, factorize
+//     thresholds       which pivots are too small
+//     pivot_block, substitution, product    the three dense kernels; `packed` and `lanes` lie beneath them
+//
+// A tile is computed in the same way whichever thread takes it and however many there are: one analysis gives the same
+// bits in every run.
 #pragma once
 
 #include "factor/factor.hpp"
+#include "factor/schedule.hpp"
+#include "factor/tile.hpp"
 
 namespace veldris {
 
@@ -14,8 +25,15 @@ struct FactorOptions {
     int32_t* changed = nullptr;  // iparam(41): a mark for each entry, 1 if its value is new; set back to 0
 };
 
-// What is kept from one factorization of a handle to the next, so that none but the first allocates.
-struct FactorWorkspace {};
+// What is kept from one factorization to the next, so that none but the first allocates or plans. It belongs to one
+// analysis, and serves all its factors, value kinds and thread counts, one call at a time.
+struct FactorWorkspace {
+    numeric::Schedule schedule;
+    Array<numeric::Slot> slots;
+    Array<char> stale;     // by supernode: is to be computed
+    Buffer scaled_values;  // of the matrix, if there is a scaling
+    Buffer row_sizes;      // for the thresholds of L D L'
+};
 
 // The type of the matrix decides the method; it has the storage of the analysed type. The factor's memory is used
 // again where it fits. Throws Failure or OutOfMemory, and leaves the factor failed then.

@@ -1,0 +1,50 @@
+// Which pivots are too small, and what replaces them. With u = 10^-|iparam(10)|, or 0:
+//
+//     L U, complete   eps = u, on the scaled matrix
+//     L D L'          eps = u min(a, 1 / a), a^2 being the largest entry beside the diagonal; but in row i it is held
+//                     between 0.1 u d_i^2 and 10 u d_i^2, so that the inertia does not depend on the matrix's units
+//
+// d equilibrates the values that are factorized: from d = 1, three times d_i := d_i sqrt(max_j |a_ij| / (d_i d_j)).
+// That takes three passes over the matrix, and most factorizations have no pivot near any threshold. So d is made when
+// the first pivot asks for it, by all the threads that ask.
+#pragma once
+
+#include <atomic>
+
+#include "factor/pivot_block.hpp"
+
+namespace veldris::numeric {
+
+class Thresholds {
+public:
+    // `matrix` has the scaled values, and none of them exceeds `largest`. Both matter for L D L' only.
+    Thresholds(const Analysis& analysis, const Matrix& matrix, double largest, const Factor& factor, double* memory,
+               bool shared);
+    static size_t bytes(int n) { return 2 * size_t(n) * sizeof(double); }
+
+    // What replaces a pivot of that size which comes from that position, or 0 if it stands. Any thread may ask.
+    double replacement(int position, double size) {
+        return size <= bound_ ? floor_at(position).replacement_for(size) : 0;
+    }
+
+private:
+    PivotFloor floor_at(int position);
+    void equilibrate();
+    void do_piece(int stage, int begin, int end);
+    template <class Input>
+    void find_maxima(int begin, int end, bool first);
+    void raise(double& largest, double candidate) const;
+
+    const Analysis& analysis_;
+    const Matrix matrix_;
+    const PivotRule rule_;
+    const bool single_precision_, shared_;
+    const double unit_;
+    const double bound_;  // no threshold is larger
+
+    double *const reciprocals_, *const maxima_;  // by index: 1 / d_i, and max_j |a_ij| / d_j
+    double beside_diagonal_ = 0;
+    std::atomic<int64_t> next_piece_{0}, pieces_done_{0};
+};
+
+}  // namespace veldris::numeric

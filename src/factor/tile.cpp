@@ -1,0 +1,289 @@
+#include "factor/tile.hpp"
+
+#include <cstring>
+
+#include "factor/pivot_recorder.hpp"
+#include "factor/product.hpp"
+#include "factor/substitution.hpp"
+
+namespace veldris::numeric {
+namespace {
+
+struct Range {
+    int begin, end;
+
+    bool empty() const { return begin >= end; }
+    Range from(int least) const { return {std::max(begin, least), end}; }
+    Range until(int most) const { return {begin, std::min(end, most)}; }
+};
+
+// A pivot block is factorized in a copy, whose rows start on cache lines and do not fall into the same few cache sets.
+template <class V>
+int stride_of_copy(int order) {
+    constexpr int line = 64 / sizeof(V);
+    return ((order + line - 1) / line | 1) * line;
+}
+
+template <class V>
+Panel<V> part(Panel<V> block, Range rows, Range columns) {
+    return block.part(rows.begin, rows.end, columns.begin, columns.end);
+}
+
+template <class V>
+void clear(Panel<V> a) {
+    if (a.empty()) return;
+    const bool whole = a.cols == a.stride;
+    for (int i = 0; i < (whole ? 1 : a.rows); ++i)
+        std::memset(static_cast<void*>(a.row(i)), 0, size_t(whole ? a.rows : 1) * a.cols * sizeof(V));
+}
+
+template <class V>
+bool all_finite(Panel<V> a) {
+    for (int i = 0; i < a.rows; ++i)
+        for (int j = 0; j < a.cols; ++j)
+            if (!is_finite(a(i, j))) return false;
+    return true;
+}
+
+template <class K>
+class Tile {
+    using V = typename K::factor;
+
+public:
+    Tile(const Job& job, const FactorView<V>& view, Progress& progress, const Slot& slot, TileId id)
+        : job_(job),
+          analysis_(job.analysis),
+          view_(view),
+          progress_(progress),
+          rule_(job.factor.rule),
+          place_(slot.place.as<int>()),
+          scratch_(slot.scratch.as<V>()),
+          id_(id),
+          node_(analysis_.supernodes[id.supernode]),
+          list_(analysis_.rows_of(node_).data()),
+          columns_(strip(id.panel).until(node_.columns)),
+          rows_(strip(id.strip)),
+          lower_(view.lower(node_)),
+          upper_(view.upper(node_)) {}
+
+    bool compute() {
+        load();
+        for (const Update& update : analysis_.updates_of(id_.supernode))
+            if (!subtract_source(update)) return false;
+        if (analysis_.in_schur_block(node_)) return finish_schur_tile();
+        for (int panel = 0; panel < id_.panel; ++panel) {
+            if (!await(panel, id_.panel) || !await(panel, id_.strip)) return false;
+            subtract_own(strip(panel), columns_);
+        }
+        if (!on_diagonal() && !await(id_.panel, id_.panel)) return false;
+        for (Range block{0, columns_.begin}; block.end < columns_.end;) {
+            block = {block.end, analysis_.pivot_block_end[node_.first + block.end] - node_.first};
+            subtract_own({columns_.begin, block.begin}, block);
+            if (on_diagonal() && !factor_square(block)) return false;
+            substitute_beside(block);
+        }
+        return true;
+    }
+
+private:
+    Range strip(int number) const {
+        return node_.strips == 1 ? Range{0, node_.rows}
+                                 : Range{analysis_.border(node_, number), analysis_.border(node_, number + 1)};
+    }
+    bool on_diagonal() const { return id_.panel == id_.strip; }
+    bool await(int panel, int strip) const { return progress_.await_tile(node_.tile_at(panel, strip)); }
+
+    // The mirror image of the tile's rows from `top` on: columns of the square, and rows of U'.
+    Range in_square(int top) const { return rows_.from(top).until(node_.columns); }
+    Range below_square() const { return rows_.from(node_.columns); }
+
+    void load() {
+        clear_values();
+        const auto* values = static_cast<const typename K::input*>(job_.values);
+        for (const Load& load : analysis_.loads_of(node_.tile_at(id_.panel, id_.strip))) {
+            const V value = V(values[load.entry]);
+            view_.values[load.place] = load.mirrored ? K::mirror(value) : value;
+        }
+        for (int i = columns_.begin; i < columns_.end; ++i) place_[list_[i]] = i;
+        for (int i = rows_.from(columns_.end).begin; i < rows_.end; ++i) place_[list_[i]] = i;
+        if (id_.strip == 0) job_.factor.tallies[id_.supernode] = {};
+    }
+
+    // Also what no one computes: the padding, and the upper half of a symmetric square.
+    void clear_values() {
+        const auto padded = [&](Range r) { return Range{r.begin, r.end == node_.columns ? node_.stride : r.end}; };
+        clear(part(lower_, rows_, padded(columns_)));
+        if (const Range beside = in_square(columns_.end); !beside.empty())
+            clear(part(lower_, columns_, padded(beside)));
+        if (is_lu(rule_)) clear(part(upper_, below_square(), padded(columns_)));
+    }
+
+    // Target -= X Y' for the rows `rows` and `columns` of a source with the row list `list`.
+    Product<V> product(Panel<V> target, const int* list, Range rows, Panel<V> x, Range columns, Panel<V> y) const {
+        return {x,
+                y,
+                list + rows.begin,
+                list + columns.begin,
+                target.data,
+                place_,
+                node_.stride,
+                node_.first,
+                columns.end - columns.begin};
+    }
+
+    void subtract_symmetric(const Supernode& source, Range pivots, Range rows, Range columns) const {
+        const Panel<V> l = view_.lower(source);
+        Product<V> p = product(lower_, analysis_.rows_of(source).data(), rows, part(l, rows, pivots), columns,
+                               part(l, columns, pivots));
+        p.lead = rows.begin - columns.begin + 1;
+        p.d = diagonal_from(view_.d, source.first + pivots.begin);
+        p.conjugate = K::conjugates;
+        subtract(p, scratch_);
+    }
+
+    BlockDiagonal<const V> diagonal_from(BlockDiagonal<V> d, int position) const {
+        if (!has_diagonal(rule_)) return {};
+        return {d.own + position, rule_ == PivotRule::bunch_kaufman ? d.below + position : nullptr};
+    }
+
+    bool subtract_source(const Update& update) const {
+        const Supernode& source = analysis_.supernodes[update.source];
+        const int* list = analysis_.rows_of(source).data();
+        Range columns{update.begin, update.end}, rows{update.begin, source.rows};
+        if (node_.strips > 1) {
+            const auto meeting = [&](Range in_source, Range own) {
+                const int *begin = list + in_source.begin, *end = list + in_source.end;
+                if (*begin < list_[own.begin]) begin = std::lower_bound(begin, end, list_[own.begin]);
+                if (end[-1] > list_[own.end - 1]) end = std::upper_bound(begin, end, list_[own.end - 1]);
+                return Range{int(begin - list), int(end - list)};
+            };
+            if ((columns = meeting(columns, columns_)).empty() || (rows = meeting(rows, rows_)).empty()) return true;
+        }
+        if (!progress_.await_supernode(update.source)) return false;
+        const Range pivots{0, source.columns};
+        if (!is_lu(rule_)) return subtract_symmetric(source, pivots, rows, columns), true;
+
+        const auto subtract_part = [&](Panel<V> target, Panel<V> x, Range x_rows, Panel<V> y, Range y_rows) {
+            if (x_rows.empty() || y_rows.empty()) return;
+            subtract(product(target, list, x_rows, part(x, x_rows, pivots), y_rows, part(y, y_rows, pivots)), scratch_);
+        };
+        const Panel<V> l = view_.lower(source), u = view_.upper(source);
+        subtract_part(lower_, l, rows, u, columns);                                      // L
+        subtract_part(lower_, l, columns, u, rows.from(columns.end).until(update.end));  // U in the square
+        subtract_part(upper_, u, rows.from(update.end), l, columns);                     // U'
+        return true;
+    }
+
+    // Some columns of the tile, and their mirror image, lose what earlier pivots of the same supernode give.
+    void subtract_own(Range pivots, Range columns) const {
+        if (pivots.empty()) return;
+        const Range rows = rows_.from(columns.begin), beside = in_square(columns.end), below = below_square();
+        if (!is_lu(rule_)) return subtract_symmetric(node_, pivots, rows, columns);
+
+        const auto subtract_lu = [&](Range l_rows, Range u_columns) {
+            if (u_columns.empty()) return;
+            Product<V> p = product(lower_, list_, l_rows, part(lower_, l_rows, pivots), u_columns,
+                                   part(lower_, pivots, u_columns));
+            p.y_transposed = true;
+            subtract(p, scratch_);
+        };
+        subtract_lu(rows, columns);
+        subtract_lu(columns, beside);
+        if (below.empty()) return;
+        subtract(product(upper_, list_, below, part(upper_, below, pivots), columns, part(lower_, columns, pivots)),
+                 scratch_);
+    }
+
+    // The diagonal tiles of a supernode follow one another, so its tally needs no lock.
+    bool factor_square(Range block) const {
+        const Panel<V> square = part(lower_, block, block);
+        const int n = square.rows, first = node_.first + block.begin;
+        PivotRecorder<K> recorder(job_.factor, view_, job_.thresholds, job_.factor.tallies[id_.supernode], first,
+                                  first + n);
+        const Panel<V> copy{scratch_, n, n, stride_of_copy<V>(n)};
+        if (is_lu(rule_)) {
+            if (node_.stride <= 32) return factor_general(rule_, square, recorder);
+            for (int i = 0; i < n; ++i) std::copy_n(square.row(i), n, copy.row(i));
+            if (!factor_general(rule_, copy, recorder)) return false;
+            for (int i = 0; i < n; ++i) std::copy_n(copy.row(i), n, square.row(i));
+            return true;
+        }
+        for (int i = 0; i < n; ++i)
+            for (int j = 0; j <= i; ++j) copy(j, i) = square(i, j);
+        if (!factor_symmetric<K>(rule_, copy, recorder)) return false;
+        for (int i = 0; i < n; ++i)
+            for (int j = 0; j <= i; ++j) square(i, j) = copy(j, i);
+        for (int j = 0; j < n && has_diagonal(rule_); ++j) {
+            square(j, j) = 1;
+            if (view_.d.below[first + j] != V(0)) square(j + 1, j) = 0;
+        }
+        return true;
+    }
+
+    void substitute_beside(Range block) const {
+        const Factor& factor = job_.factor;
+        const int first = node_.first + block.begin;
+        const V* square = &lower_(block.begin, block.begin);
+        const Panel<V> below = part(lower_, rows_.from(block.end), block);
+        Substitution<V> by_l{
+            square, node_.stride, 1, rule_ != PivotRule::cholesky, interchanges(factor.row_from, block), first};
+        if (!is_lu(rule_)) {
+            by_l.d_inverse = diagonal_from(view_.d_inverse, first);
+            by_l.conjugate = K::conjugates;
+            return substitute(by_l, Vectors::rows, below, scratch_);  // L21' = inv(D) inv(L11) P B21'
+        }
+        const Substitution<V> by_u{square, 1, node_.stride, false, interchanges(factor.column_from, block), first};
+        substitute(by_u, Vectors::rows, below, scratch_);  // L21' = inv(U11') Q' B21'
+        substitute(by_l, Vectors::columns, part(lower_, block, in_square(block.end)),
+                   scratch_);  // U12 = inv(L11) P B12
+        substitute(by_l, Vectors::rows, part(upper_, below_square(), block), scratch_);
+    }
+
+    const int* interchanges(const Array<int>& from, Range block) const {
+        return from.empty() ? nullptr : &from[node_.first + block.begin];
+    }
+
+    bool finish_schur_tile() const {
+        if (!all_finite(part(lower_, rows_, columns_))) return false;
+        for (int j = columns_.begin; K::conjugates && on_diagonal() && j < columns_.end; ++j)
+            lower_(j, j) = std::real(lower_(j, j));
+        return !is_lu(rule_) || (all_finite(part(lower_, columns_, in_square(columns_.end))) &&
+                                 all_finite(part(upper_, below_square(), columns_)));
+    }
+
+    const Job& job_;
+    const Analysis& analysis_;
+    const FactorView<V>& view_;
+    Progress& progress_;
+    const PivotRule rule_;
+    int* const place_;
+    V* const scratch_;
+
+    const TileId id_;
+    const Supernode& node_;
+    const int* const list_;
+    const Range columns_, rows_;
+    const Panel<V> lower_, upper_;
+};
+
+}  // namespace
+
+size_t scratch_bytes(const Analysis& analysis, ValueKind kind) {
+    return visit(kind, [&]<class K>(K) {
+        using V = typename K::factor;
+        const int order = analysis.widest_pivot_block;
+        return std::max({product_scratch_bytes<V>(analysis.widest_supernode), substitution_scratch_bytes<V>(order),
+                         size_t(order) * stride_of_copy<V>(order) * sizeof(V)});
+    });
+}
+
+bool compute_tiles(const Job& job, Schedule& schedule, const Array<Slot>& slots) {
+    return visit(job.factor.kind, [&]<class K>(K) {
+        const FactorView<typename K::factor> view(job.factor, job.analysis.n);
+        return schedule.run(job.analysis, job.stale, [&](TileId id, int slot) {
+            return Tile<K>(job, view, schedule.progress(), slots[slot], id).compute();
+        });
+    });
+}
+
+}  // namespace veldris::numeric
