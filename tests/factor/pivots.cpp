@@ -1,0 +1,94 @@
+// Small and zero pivots, and the inertia.
+#include <cmath>
+
+#include "problems.hpp"
+
+using namespace harness;
+
+TEST(Pivots, InertiaOfASaddlePointDoesNotDependOnItsUnits) {
+    const struct {
+        double all, stiffness;
+    } cases[] = {{1e-20, 1}, {1e-8, 1}, {1, 1}, {1e8, 1}, {1e11, 1}, {1, 1e6}, {1, 1e11}};
+    for (const auto& [all, stiffness] : cases)
+        for (int bunch_kaufman : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "all values times " << all << ", stiffness " << stiffness
+                                            << ", iparam(21) = " << bunch_kaufman);
+            Solver solver(saddle_point(12, 12, 12, 400, stiffness), bunch_kaufman ? 8 : 1);
+            for (double& value : solver.problem.a) value *= all;
+            solver.iparam(21) = bunch_kaufman;
+            const Vector b = multiply(solver.problem, random_vector(solver.problem));
+            const auto solution = solver.solve(13, b);
+            EXPECT_EQ(solution.error, 0);
+            EXPECT_EQ(solver.iparam(22), 1728);
+            EXPECT_EQ(solver.iparam(23), 400);
+            EXPECT_LT(relative_residual(solver.problem, solution.x, b), 1e-10);
+        }
+}
+
+TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
+    const Complex i(0, 1);
+    const struct {
+        const char* name;
+        Method method;
+        int exponent;
+        std::vector<std::vector<Complex>> rows;
+        int error, perturbed, positive, negative;
+        double determinant;  // its magnitude; 0 leaves it open
+    } cases[] = {
+        {"zero diagonal, 1x1", {-2}, 8, {{0, 1}, {1, 0}}, 0, 1, 1, 1, 1},
+        {"zero diagonal, 2x2", {-2, 1}, 8, {{0, 1}, {1, 0}}, 0, 0, 1, 1, 1},
+        {"zero diagonal, Hermitian", {-4, 1}, 8, {{0, 2. * i}, {-2. * i, 0}}, 0, 0, 0, 0, 4},
+        {"largest diagonal entry first", {-2}, 8, {{0, 1}, {1, -2}}, 0, 0, 1, 1, 1},
+        {"eps is divided by the root", {-2}, 8, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 5e-9},
+        {"eps is multiplied by the root", {-2, 1}, 8, {{.25, .25}, {.25, .25}}, 0, 1, 2, 0, .25 * 5e-9},
+        {"eps follows large rows", {-2}, -8, {{1e10, 1e10}, {1e10, 1e10}}, 0, 1, 2, 0, 1e10 * 10},
+        {"eps follows small rows", {-2}, 8, {{1e-10, 1e-10}, {1e-10, 1e-10}}, 0, 1, 2, 0, 1e-10 * 1e-17},
+        {"the sign stays", {-2}, 8, {{1, 1}, {1, 1 - 1e-10}}, 0, 1, 1, 1, 1e-8},
+        {"no threshold", {-2}, 0, {{1, 1}, {1, 1 - 0x1p-40}}, 0, 0, 1, 1, 0x1p-40},
+        {"no threshold, exact zero", {-2}, 0, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
+        {"no threshold, no inverse", {-2}, 0, {{1, 1e-200}, {1e-200, 1e-310}}, -4, 0, 0, 0, 0},
+        {"single precision, exact zero", {-2, 0, 1}, 8, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
+        {"single precision, threshold", {-2, 1, 1}, 4, {{1, 1}, {1, 1 + 1e-5}}, 0, 1, 2, 0, 1e-4},
+        {"tiny Hermitian column", {-4, 1}, 8, {{.5e-8, .9e-8, 1e-30}, {.9e-8, 2e-8, 1}, {1e-30, 1, 0}}, 0, 0, 0, 0, 0},
+        {"singular, partial pivoting", {1}, 13, {{49, 49}, {49, 49}}, -4, 0, 0, 0, 0},
+        {"singular, complex", {3}, 13, {{i, 2}, {2. * i, 4}}, -4, 0, 0, 0, 0},
+        {"singular, complete pivoting", {11}, 12, {{1, 2}, {2, 4}}, 0, 1, 0, 0, 4e-12},
+        {"singular, no threshold", {13}, 0, {{i, 2}, {2. * i, 4}}, 0, 1, 0, 0, 4e-13},
+        {"singular, single precision", {11, 0, 1}, 12, {{1, 2}, {2, 4}}, 0, 1, 0, 0, 4e-8},
+        {"squares that vanish", {13}, 0, {{1e-200, 1e-180 * i}, {1e-170, 1e-200}}, 0, 0, 0, 0, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Solver solver(from_rows(c.method.type, c.rows));
+        c.method.apply(solver);
+        keep_order(solver);
+        solver.iparam(10) = c.exponent, solver.iparam(11) = solver.iparam(13) = 0, solver.iparam(33) = 1;
+        EXPECT_EQ(solver.call(12), c.error);
+        if (c.error != 0) continue;
+        EXPECT_EQ(solver.iparam(14), c.perturbed);
+        EXPECT_EQ(solver.iparam(22), c.positive);
+        EXPECT_EQ(solver.iparam(23), c.negative);
+        if (c.determinant == 0)
+            EXPECT_LT(solver.solve(33).backward_error, 1e-14);
+        else
+            EXPECT_NEAR(solver.dparam(33), std::log(c.determinant), 1e-5);
+    }
+}
+
+// One pivot block without any dominance, so that every branch of the pivot search is taken.
+TEST(Pivots, KeepADenseRandomBlockStable) {
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> uniform(-1, 1);
+    for (const Method& method : all_methods)
+        for (int n : {3, 8, 17, 64}) {
+            if (method.type % 2 == 0 && !method.bunch_kaufman) continue;
+            std::vector rows(n, std::vector<Complex>(n));
+            for (int i = 0; i < n; ++i)
+                for (int j = 0; j < n; ++j)
+                    rows[i][j] = i == j ? Complex(i % 3 * uniform(random)) : Complex{uniform(random), uniform(random)};
+            Solver solver(from_rows(method.type, rows));
+            method.apply(solver);
+            solver.iparam(8) = -99;
+            EXPECT_LT(solver.solve(13).backward_error, method.single_precision ? 1e-6 : 2e-15) << method << ", " << n;
+        }
+}

@@ -1,0 +1,69 @@
+// The methods and the matrices that the tests of the factorization share.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "solver.hpp"
+
+namespace harness {
+
+struct Method {
+    int type;
+    int bunch_kaufman = 0, single_precision = 0;
+
+    void apply(Solver& solver) const { solver.iparam(21) = bunch_kaufman, solver.iparam(29) = single_precision; }
+    friend std::ostream& operator<<(std::ostream& out, Method m) {
+        return out << "type " << m.type << (m.bunch_kaufman ? ", Bunch-Kaufman" : "")
+                   << (m.single_precision ? ", single precision" : "");
+    }
+};
+
+inline constexpr Method all_methods[] = {{2}, {-2}, {-2, 1}, {4},  {-4},       {-4, 1},    {6},       {6, 1},
+                                         {1}, {3},  {11},    {13}, {-2, 0, 1}, {-2, 1, 1}, {1, 0, 1}, {11, 0, 1}};
+
+inline bool is_definite(int type) { return type == 2 || type == 4; }
+
+// A random graph: its supernodes have every width, and their rows lie scattered. It is made of pairs of rows, and
+// strongly dominated by their 2 x 2 blocks. Where the method can cope, these have a small diagonal and so force
+// interchanges; for L D L' each pair gives one negative eigenvalue.
+inline Problem random_problem(Method method, int pairs, int neighbours, unsigned seed = 1) {
+    std::mt19937 random(seed);
+    std::uniform_real_distribution<double> uniform(-1, 1);
+    const auto number = [&] { return Complex{uniform(random), uniform(random)}; };
+    const Problem kind{method.type, 0, {}, {}, {}};
+    const bool crossed = !kind.triangular() || method.bunch_kaufman;
+    std::vector<Entry> entries;
+    for (int pair = 0; pair < pairs; ++pair) {
+        const int i = 2 * pair;
+        const double strong = (16 + 4 * uniform(random)) * neighbours, own = crossed ? 1e-3 * uniform(random) : strong;
+        entries.push_back({i, i, own});
+        entries.push_back({i + 1, i + 1, is_definite(method.type) ? 1.1 * own : -1.1 * own});
+        entries.push_back({i, i + 1, number() + (crossed ? strong : 0)});
+        entries.push_back({i + 1, i, number() + (crossed ? strong : 0)});
+        for (int k = 0; k < neighbours; ++k) {
+            const int j = 2 * int(random() % pairs);
+            for (int corner = 0; corner < 4 && j != i; ++corner) {
+                entries.push_back({i + corner / 2, j + corner % 2, number()});
+                entries.push_back({j + corner % 2, i + corner / 2, number()});
+            }
+        }
+    }
+    return from_entries(method.type, 2 * pairs, std::move(entries));
+}
+
+// The caller's own order, which keeps the pairs of a random problem together.
+inline void keep_order(Solver& solver) {
+    solver.iparam(5) = 1;
+    for (int i = 0; i < solver.problem.n; ++i) solver.perm[i] = i + 1;
+}
+
+// The real part of the entry (row, column), counted from 0, which must be stored.
+inline double& value_at(Problem& problem, int row, int column) {
+    int k = problem.ia[row] - 1;
+    while (problem.ja[k] != column + 1) ++k;
+    return problem.a[size_t(k) * problem.width()];
+}
+
+}  // namespace harness
