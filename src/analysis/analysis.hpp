@@ -85,7 +85,7 @@ struct Analysis {
     Array<int64_t> update_start;  // by target supernode
     Array<Update> updates;        // of one target: in increasing order of the sources; none from the Schur block
     Array<int> load_start;        // by tile
-    Array<Load> loads;
+    UnsetArray<Load> loads;
 
     int tiles = 0;
     int64_t values = 0;     // length of a factor

@@ -1,18 +1,23 @@
 // Shortest augmenting paths (Kuhn and Munkres, with Dijkstra's search). The length of an entry is its slack
 // -(weight + row_log + column_log), which is never negative and is 0 on the assigned entries.
+//
+// Most matrices need few and short searches. Where the last rows would each search the whole matrix, an auction finds
+// a better start first; that saves time and leaves the result as it is, but for ties.
 #include "analysis/assignment.hpp"
 
 #include <algorithm>
 #include <limits>
-#include <numeric>
+#include <optional>
 #include <utility>
+
+#include "analysis/auction.hpp"
 
 namespace veldris {
 namespace {
 
 constexpr double infinite = std::numeric_limits<double>::infinity();
 // Slacks below this are rounding errors of the logarithms. Taking them for 0 keeps ties out of the heap.
-constexpr double negligible = 1e-13;
+constexpr double negligible = 1e-12;
 
 class Search {
 public:
@@ -21,12 +26,31 @@ public:
         for (int j = 0; j < weights.columns; ++j) columns_[j].log = column_log[j];
     }
 
-    // Returns those of the rows that are left over.
-    Array<int> assign_rows(Array<int> rows, std::span<const int> favourite) {
+    // Assigns those of the rows that need no search.
+    void begin(std::span<const int> rows, std::span<const int> favourite) {
         for (int i : rows) level(i, favourite);
-        std::erase_if(rows, [&](int i) { return rows_[i].column >= 0 || take_free_column(i); });
-        std::erase_if(rows, [&](int i) { return augment(i); });
-        return rows;
+        for (int i : rows)
+            if (rows_[i].column < 0 && !take_free_column(i)) waiting_.push_back(i);
+    }
+
+    // Searches for the others until so many entries have been looked at. Returns whether none is waiting any more.
+    bool proceed(int64_t patience = std::numeric_limits<int64_t>::max()) {
+        for (; served_ < waiting_.size() && scanned_ < patience; ++served_)
+            if (!augment(waiting_[served_])) left_over_.push_back(waiting_[served_]);
+        return served_ == waiting_.size();
+    }
+
+    const Array<int>& left_over() const { return left_over_; }
+
+    // Of all the scalings that fit a complete assignment, takes the one whose columns stay nearest below `ceiling`.
+    // Searches alone end there by themselves; an auction lowers the columns further than need be.
+    void raise_columns(std::span<const double> ceiling) {
+        forget_search();
+        for (int j = 0; j < weights_.columns; ++j)
+            heap_.push_back({columns_[j].distance = ceiling[j] - columns_[j].log, j});
+        std::make_heap(heap_.begin(), heap_.end());
+        spread();
+        for (Column& column : columns_) column.log += column.distance, rows_[column.row].log -= column.distance;
     }
 
     Assignment result() const {
@@ -77,10 +101,13 @@ private:
         return false;
     }
 
-    bool augment(int root) {
+    void forget_search() {
         reached_.clear(), heap_.clear(), ties_.clear();
         nearest_free_ = {infinite, -1};
-        scan(root, 0);
+    }
+
+    // Goes on from the columns reached, the nearest first, until none is nearer than a free one.
+    void spread() {
         size_t next_tie = 0;
         for (double distance = 0; distance < nearest_free_.distance;) {
             if (next_tie < ties_.size()) {
@@ -95,6 +122,12 @@ private:
             distance = next.distance;
             ties_.push_back(next.column);
         }
+    }
+
+    bool augment(int root) {
+        forget_search();
+        scan(root, 0);
+        spread();
         if (nearest_free_.column < 0) {
             // No later path can lead through these columns either; searching them again would take quadratic time.
             for (int j : reached_) columns_[j].distance = -infinite;
@@ -109,6 +142,7 @@ private:
     }
 
     void scan(int i, double distance) {
+        scanned_ += weights_.row(i).size();
         for (const Weights::Entry& e : weights_.row(i)) {
             Column& column = columns_[e.column];
             const double step = slack(i, e), length = step <= negligible ? distance : distance + step;
@@ -139,25 +173,46 @@ private:
     const Weights& weights_;
     Array<Row> rows_;
     Array<Column> columns_;
-    Array<int> reached_, ties_;
+    Array<int> waiting_, left_over_;  // rows
+    size_t served_ = 0;
+    int64_t scanned_ = 0;
+    Array<int> reached_, ties_;  // columns
     Array<Candidate> heap_;
     Candidate nearest_free_{};
 };
 
+// Nothing if the matrix seems to have no complete assignment.
+std::optional<Assignment> assign_after_auction(const Weights& weights, std::span<const int> rows,
+                                               const Array<double>& column_log, std::span<const int> favourite) {
+    const std::optional<Sale> sale = auction(weights, column_log, favourite, negligible);
+    if (!sale) return {};
+    Search search(weights, sale->column_log);
+    search.begin(rows, sale->row_of);
+    search.proceed();
+    search.raise_columns(column_log);
+    return search.result();
+}
+
 }  // namespace
 
-Assignment assign(const Weights& weights, Array<double> column_log, std::span<const int> favourite) {
+Assignment assign(const Weights& weights, const Array<double>& column_log, std::span<const int> favourite) {
     Array<int> rows;
     rows.reserve(weights.rows());
     for (int i = 0; i < weights.rows(); ++i)
         if (!weights.row(i).empty()) rows.push_back(i);
-    // The columns that a failed search closes miss later shifts, which spoils the scaling. A second round without the
-    // rows that were left over has no failures.
+    const int64_t patience = 8 * int64_t(weights.entries.size()) + 100'000;  // a fraction of an auction's work
     for (;;) {
         Search search(weights, column_log);
-        const Array<int> left_over = search.assign_rows(rows, favourite);
-        if (left_over.empty()) return search.result();
-        std::erase_if(rows, [&](int i) { return std::ranges::binary_search(left_over, i); });
+        search.begin(rows, favourite);
+        const bool square = weights.rows() == weights.columns && int(rows.size()) == weights.columns;
+        if (!search.proceed(patience) && square && search.left_over().empty())
+            if (auto assignment = assign_after_auction(weights, rows, column_log, favourite))
+                return std::move(*assignment);
+        search.proceed();
+        if (search.left_over().empty()) return search.result();
+        // The columns that a failed search closes miss later shifts, which spoils the scaling. A second round without
+        // the rows that were left over has no failures.
+        std::erase_if(rows, [&](int i) { return std::ranges::binary_search(search.left_over(), i); });
     }
 }
 

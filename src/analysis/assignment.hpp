@@ -19,7 +19,7 @@ struct Weights {
 
     int columns = 0;
     Array<int> start;
-    Array<Entry> entries;
+    UnsetArray<Entry> entries;
 
     int rows() const { return int(start.size()) - 1; }
     std::span<const Entry> row(int i) const { return {entries.data() + start[i], entries.data() + start[i + 1]}; }
@@ -33,7 +33,7 @@ struct Assignment {
 // Assigns as many rows as the pattern allows. The search starts from `column_log`. In a square matrix with a complete
 // assignment any start will do, and a good one saves work; where columns are left over, it counts as a part of their
 // weights. Among equal entries a column takes that of its `favourite` row, if these are given.
-Assignment assign(const Weights& weights, Array<double> column_log, std::span<const int> favourite = {});
+Assignment assign(const Weights& weights, const Array<double>& column_log, std::span<const int> favourite = {});
 
 // The start that makes the largest entry of each column 1.
 Array<double> levelled_columns(const Weights& weights);

@@ -18,7 +18,7 @@ inline constexpr int rows_of_a_piece = 8192;
 // sources. give(source, put) calls put(bucket, make) for each item, where make() returns it; it runs twice, and the
 // items are made only the second time.
 template <class Item, class Give>
-void distribute(int threads, int sources, int buckets, Array<int>& start, Array<Item>& items, Give give) {
+void distribute(int threads, int sources, int buckets, Array<int>& start, UnsetArray<Item>& items, Give give) {
     constexpr int most_shares = 8;  // each has a counter for every bucket
     const int shares = std::clamp(std::min(threads, sources / rows_of_a_piece), 1, most_shares);
     const int share = sources / shares + 1;

@@ -98,7 +98,7 @@ Assignment match_constraints(const Matrix& matrix, int leading, int constraints,
     Array<double> start(variables);
     for (int j = 0; j < variables; ++j)
         if (const double size = diagonal_modulus(matrix, j); takes_part(size)) start[j] = -std::log(size) / 2;
-    const Assignment coupling = assign(weights, std::move(start));
+    const Assignment coupling = assign(weights, start);
 
     Assignment matching{identity(leading), coupling.column_log, {}};
     matching.row_log.resize(leading);
@@ -159,7 +159,7 @@ Scaling rescale(const Matrix& matrix, const Analysis& analysis, int threads) {
     Array<double> start(leading);
     for (int j = 0; j < leading; ++j) start[j] = std::log(analysis.scaling.column[j]);
     const Array<int>& before = stores_triangle(matrix.type) ? analysis.symmetric_matching : analysis.matched_row;
-    const Assignment matching = assign(weights_of(matrix, leading, threads), std::move(start), before);
+    const Assignment matching = assign(weights_of(matrix, leading, threads), start, before);
     return scaling_of(matching, matrix.type, analysis.n);
 }
 

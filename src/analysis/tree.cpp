@@ -9,9 +9,9 @@
 namespace veldris {
 
 OrderedGraph::OrderedGraph(const Graph& graph, std::span<const int> perm, std::span<const int> invp, int threads)
-    : borders_(2 * perm.size() + 1), adjacent_(graph.adjacent.size() * sizeof(int)) {
+    : borders_(2 * perm.size() + 1), adjacent_(graph.adjacent.size()) {
     for (size_t j = 0; j < perm.size(); ++j) borders_[2 * j + 2] = borders_[2 * j] + graph.degree(perm[j]);
-    int* const adjacent = adjacent_.as<int>();
+    int* const adjacent = adjacent_.data();
     for_each_piece(threads, size(), rows_of_a_piece, [&](int64_t begin, int64_t end) {
         for (int64_t j = begin; j < end; ++j) {
             int front = borders_[2 * j], back = borders_[2 * j + 2] - 1;

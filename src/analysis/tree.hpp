@@ -19,11 +19,11 @@ public:
 
 private:
     std::span<const int> part(size_t k) const {
-        return {adjacent_.as<int>() + borders_[k], adjacent_.as<int>() + borders_[k + 1]};
+        return {adjacent_.data() + borders_[k], adjacent_.data() + borders_[k + 1]};
     }
 
     Array<int> borders_;
-    Buffer adjacent_;
+    UnsetArray<int> adjacent_;
 };
 
 Array<int> elimination_tree(const OrderedGraph& graph);

@@ -75,6 +75,19 @@ struct Booked {
 template <class T>
 using Array = std::vector<T, Booked<T>>;
 
+template <class T>
+struct BookedUnset : Booked<T> {
+    using Booked<T>::Booked;
+    template <class U>
+    void construct(U* place) {
+        ::new (static_cast<void*>(place)) U;
+    }
+};
+
+// An Array whose new elements have no values yet: the threads that fill it share the cost of touching its pages.
+template <class T>
+using UnsetArray = std::vector<T, BookedUnset<T>>;
+
 // Raw memory that starts on a cache line and is not cleared, so that the threads that fill it touch its pages first.
 // Large buffers ask for huge pages.
 class Buffer {
