@@ -9,7 +9,9 @@
 #ifndef ZEPH_H
 #define ZEPH_H
 
+#include "zeph/dense.h"
 #include "zeph/linop.h"
+#include "zeph/perm.h"
 #include "zeph/report.h"
 #include "zeph/smat.h"
 #include "zeph/vec.h"

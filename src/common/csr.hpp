@@ -55,7 +55,13 @@ struct Csr {
         for (Index i = 0; i < rows; ++i)
             for (Index k : row(i)) f(i, columns[k], k);
     }
-    // The same for the entries of both triangles. Those of one row come in increasing order if the stored rows do.
+    // f(i, value) for the first diagonal entry of each row that has one.
+    template <class F>
+    void for_each_diagonal(F f) const {
+        for (Index i = 0; i < rows; ++i)
+            if (const Index k = find(i, i); k != absent) f(i, value(k));
+    }
+    // As for_each, for the entries of both triangles. Those of one row come in increasing order if the stored rows do.
     template <class F>
     void for_each_full(F f) const {
         for_each([&](Index i, Index j, Index k) {

@@ -160,6 +160,27 @@ NewCsr map_moduli(Csr<V> a, bool full, F f) {
     return result;
 }
 
+template <class Record>
+NewCsr log_moduli(const Record& a, bool full) {
+    return visit(a, [&](auto entries) { return map_moduli(entries, full, [](double x) { return std::log(x); }); });
+}
+
+// f(view) for a record: the result keeps its flag is_complex, also without values.
+template <class Record, class F>
+NewCsr rearranged(const Record& a, bool with_values, F f) {
+    NewCsr result = visit_stored(a, with_values, f);
+    result->is_complex = a.is_complex;
+    return result;
+}
+template <class Record>
+NewCsr expanded_arrays(const Record& a, bool with_values, Index* map) {
+    return rearranged(a, with_values, [&](auto entries) { return expand(entries, map); });
+}
+template <class Record>
+NewCsr permuted_arrays(const Record& a, bool with_values, const int32_t* to) {
+    return rearranged(a, with_values, [&](auto entries) { return permute_symmetrically(entries, to); });
+}
+
 // a(i, j) *= factor(i, j)
 template <class Record, class Factor>
 void scale_entries(Record& record, Factor factor) {
@@ -169,16 +190,20 @@ void scale_entries(Record& record, Factor factor) {
 // The pattern of A + A' of a square matrix, sorted and in general storage.
 NewCsr symmetrize(Csr<NoValue> a);
 
-// Fills a record with col_start, row_ind and csr_pos. A tall matrix gets a start for each row, as if it were square.
-template <class ColumnIndex>
-void index_columns(ColumnIndex& index, Csr<NoValue> a) {
-    using Stored = decltype(index.col_start);
-    a.cols = std::max(a.rows, a.cols);
-    Index* positions = new_array<Index>(size_t(a.entries()) + 1);
-    index.csr_pos = reinterpret_cast<Stored>(positions);
-    const NewCsr columns = transpose(a, positions);
-    index.col_start = reinterpret_cast<Stored>(std::exchange(columns->ia, nullptr));
-    index.row_ind = reinterpret_cast<Stored>(std::exchange(columns->ja, nullptr));
+// A new record with A, col_start, row_ind and csr_pos. A tall matrix gets a start for each row, as if it were square.
+template <class ColumnIndex, class Record>
+Owned<ColumnIndex> index_columns(const Record& a) {
+    Owned<ColumnIndex> index = new_record<ColumnIndex>();
+    using Stored = decltype(index->col_start);
+    Csr<NoValue> entries = pattern(a);
+    entries.cols = std::max(a.m, a.n);
+    Index* positions = new_array<Index>(size_t(entries.entries()) + 1);
+    index->csr_pos = reinterpret_cast<Stored>(positions);
+    const NewCsr columns = transpose(entries, positions);
+    index->col_start = reinterpret_cast<Stored>(std::exchange(columns->ia, nullptr));
+    index->row_ind = reinterpret_cast<Stored>(std::exchange(columns->ja, nullptr));
+    index->A = &a;
+    return index;
 }
 
 template <class ColumnIndex>
@@ -205,6 +230,8 @@ Finding rows_without_entries(Csr<NoValue> a);
 struct ColumnFindings {
     Finding disorder;  // the position of an entry whose successor's column is not larger
     Finding out_of_range, below_diagonal, missing_diagonal;
+
+    bool columns_are_sound() const { return !disorder && !out_of_range; }
 };
 
 // Reads the first `stored` columns only, whatever the row starts say.

@@ -326,8 +326,7 @@ vec* copy_blocks(vec* dst, const vec* src, const perm& p, Index block, Direction
 
 bool equal_up_to(const vec& v1, const vec& v2, double tolerance) {
     here.require(v1.n == v2.n, "v1->n == v2->n");
-    return std::ranges::equal(doubles(v1), doubles(v2),
-                              [&](double a, double b) { return a == b || std::abs(a - b) <= tolerance; });
+    return std::ranges::equal(doubles(v1), doubles(v2), [&](double a, double b) { return agree(a, b, tolerance); });
 }
 
 template <class F>

@@ -59,6 +59,12 @@ double norm(const vec& v);                        // Euclidean, safe from overfl
 
 // The larger of two magnitudes, where NaN is larger than all.
 inline double larger(double a, double b) { return b > a || b != b ? b : a; }
+// NaN agrees with nothing, an infinity with itself.
+template <class V>
+bool agree(V a, V b, double tolerance) {
+    return a == b || modulus(a - b) <= tolerance;
+}
+
 double inf_norm(const vec& v);
 double min_norm(const vec& v);
 
