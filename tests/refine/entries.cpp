@@ -1,0 +1,126 @@
+// The residual entry, and the pieces of the refinement that are exported on their own.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <numeric>
+
+#include "solver.hpp"
+
+extern "C" {
+void amuxy_res_veldris_(const int*, const int*, const int*, const int*, const int*, const int*, const int*,
+                        const double*, const double*, double*, double*, const double*, double*, double*);
+using CgsPiece = void(const int*, const int*, const void*, void*, void*, void*, void*, const void*, int*, int*, void*);
+CgsPiece c_cgs_i_, c_cgs_a_, c_cgs_b_;
+void c_cgstep2_(const int*, const int*, int*, double*, double*, double*, double*, const double*, double*, const double*);
+void c_sum16_32_(const int*, const void*, void*, double*);
+void wr_test_cgs_(const char*, const int*, const double*, const int*, int);
+}
+
+namespace {
+
+using namespace harness;
+using testing::DoubleNear;
+using testing::ElementsAre;
+using testing::Pointwise;
+
+double norm(const Vector& v) { return std::sqrt(std::inner_product(v.begin(), v.end(), v.begin(), 0.)); }
+
+TEST(Residual, ProductAndNormsOfEveryType) {
+    for (int code : {2, -2, 4, -4, 6, 1, 3, 11, 13, 111, 131}) {
+        SCOPED_TRACE(code);
+        const bool transposed = code > 100;
+        Problem p = grid(transposed ? code / 10 : code, 4, 3, 2);
+        Vector x = random_vector(p, 1, 1), b = random_vector(p, 1, 2), y(x.size(), NAN);
+        double norm_b, norm_r;
+        veldris_residual(&code, &p.n, p.a.data(), p.ia.data(), p.ja.data(), b.data(), x.data(), y.data(), &norm_b,
+                         &norm_r);
+        EXPECT_THAT(y, Pointwise(DoubleNear(1e-14), multiply(p, x, transposed)));
+        EXPECT_NEAR(norm_b, norm(b), 1e-14);
+        EXPECT_NEAR(norm_r / norm_b, relative_residual(p, x, b, transposed), 1e-13);
+    }
+}
+
+TEST(Residual, UnknownTypeOrNoRowsWriteOnlyTheNorms) {
+    for (auto [code, n] : {std::pair(5, 1), std::pair(2, 0)}) {
+        int ia[] = {1, 2}, ja[] = {1};
+        double one = 1, y = 7, norm_b = 7, norm_r = 7;
+        veldris_residual(&code, &n, &one, ia, ja, &one, &one, &y, &norm_b, &norm_r);
+        EXPECT_THAT((Vector{y, norm_b, norm_r}), ElementsAre(7, 0, 0));
+    }
+}
+
+TEST(Residual, SumsTheSquaresOfAllColumns) {
+    const Problem p = from_rows(11, {{1, 2}, {0, 3}});
+    const int transposed = 1, columns = 2, threads[] = {1, 0};
+    const Vector x{1, 1, 0, 1}, b{1, 5, 3, 7};
+    Vector r(4), work(4);
+    double squares;
+    amuxy_res_veldris_(&transposed, &p.n, &columns, &p.type, threads, p.ia.data(), p.ja.data(), p.a.data(), x.data(),
+                       r.data(), work.data(), b.data(), work.data(), &squares);
+    EXPECT_THAT(r, ElementsAre(0, 0, 3, 4));
+    EXPECT_EQ(squares, 25);
+}
+
+TEST(RefinementPieces, CgsSolvesTwoEquationsInTwoSteps) {
+    const int one = 1, n = 2;
+    const Complex i(0, 1), a[] = {2. + i, 3};
+    Complex r[] = {i, 1. + i}, shadow[] = {i, 1. + i}, x[2], q[2], p[2], v[2], coefficients[7];
+    int status, steps;
+    auto call = [&](CgsPiece piece) {
+        piece(&one, &n, r, x, q, p, v, shadow, &status, &steps, coefficients);
+        return status;
+    };
+    call(c_cgs_i_);
+    while (steps < 2) {
+        ASSERT_EQ(call(c_cgs_a_), 0);
+        for (int k : {0, 1}) v[k] = a[k] * p[k];
+        ASSERT_EQ(call(c_cgs_b_), 0);
+        for (int k : {0, 1}) r[k] -= a[k] * v[k];
+    }
+    for (int k : {0, 1}) EXPECT_LT(std::abs(a[k] * x[k] - shadow[k]), 1e-14);
+    r[0] = r[1] = 0;
+    EXPECT_EQ(call(c_cgs_a_), 2);
+}
+
+TEST(RefinementPieces, CgStepAdvancesOrClears) {
+    const int one = 1;
+    const double epsilon = 1e-16;
+    int status = 0;
+    double rho = 6, alpha, x = 1, r = 5, w = 1, p = 2;
+    c_cgstep2_(&one, &one, &status, &rho, &alpha, &x, &r, &w, &p, &epsilon);
+    EXPECT_THAT((Vector{double(status), alpha, x, r}), ElementsAre(0, 3, 7, 2));
+    w = 0;
+    c_cgstep2_(&one, &one, &status, &rho, &alpha, &x, &r, &w, &p, &epsilon);
+    EXPECT_THAT((Vector{double(status), rho, x, r, p}), ElementsAre(-1, 0, 7, 0, 0));
+}
+
+TEST(RefinementPieces, SizeOfACorrectionIsTheSumOfModuli) {
+    const int n = 2;
+    Complex d[] = {{3, 4}, {0, -1}}, y[] = {1, 1};
+    double size;
+    c_sum16_32_(&n, d, y, &size);
+    EXPECT_EQ(size, 6);
+    EXPECT_THAT(y, ElementsAre(Complex(4, 4), Complex(1, -1)));
+}
+
+TEST(RefinementPieces, RecordFormats) {
+    const struct {
+        const char* format;
+        Vector values;
+        const char* line;
+    } cases[] = {
+        {"(' step:',f4.0,e12.3)", {3, 1.5e-7}, " step:  3.   0.150E-06\n"},
+        {"(f4.0,2(e12.3))", {1000, 0, -9.996}, "****   0.000E+00  -0.100E+02\n"},
+        {"(2e12.3)", {1e-120, NAN}, "   0.100-119         NaN\n"},
+    };
+    for (const auto& c : cases) {
+        const int count = int(c.values.size()), level = 1;
+        testing::internal::CaptureStdout();
+        wr_test_cgs_(c.format, &count, c.values.data(), &level, int(std::strlen(c.format)));
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), c.line);
+    }
+}
+
+}  // namespace

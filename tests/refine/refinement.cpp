@@ -1,0 +1,171 @@
+// Residual correction, and CG and CGS with a factor that is kept from an earlier matrix.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "solver.hpp"
+
+namespace {
+
+using namespace harness;
+using testing::HasSubstr;
+
+constexpr int cgs = -121, cg = -122;  // to 1e-12, with a step limit that does not depend on the clock
+
+void scale(Vector& values, double factor) {
+    for (double& value : values) value *= factor;
+}
+
+// Symmetric types stay so; a definite matrix stays definite.
+void change_diagonal(Problem& p, double by) {
+    for (int i = 0; i < p.n; ++i)
+        for (int k = p.ia[i] - 1; k < p.ia[i + 1] - 1; ++k)
+            if (p.ja[k] == i + 1) p.a[k * p.width()] *= 1 + by * (i % 7) / 6;
+}
+
+TEST(Refinement, MendsTheFactorOfANearbyMatrixAtAnyScale) {
+    for (int type : all_types)
+        for (int steps : {30, -30})
+            for (double size : {1., 1e-200, 1e200}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", steps " << steps << ", size " << size);
+                Solver solver(grid(type, 7, 6, 5));
+                ASSERT_EQ(solver.call(12), 0);
+                change_diagonal(solver.problem, 1e-3);
+                solver.iparam(8) = steps;
+                solver.iparam(12) = steps < 0;
+                Vector b = random_vector(solver.problem, 2);
+                scale(b, size);
+                const auto solution = solver.solve(33, b);
+                EXPECT_EQ(solution.error, 0);
+                EXPECT_LT(solution.backward_error, 1e-15);
+                EXPECT_THAT(solver.iparam(7), testing::AllOf(testing::Gt(3), testing::Lt(15)));
+                EXPECT_THAT(solver.dparam(34), testing::AllOf(testing::Gt(0), testing::Lt(1e-14)));
+            }
+}
+
+TEST(Refinement, ReportsWhatItCannotMend) {
+    Solver solver(grid(11, 8, 8));
+    ASSERT_EQ(solver.call(12), 0);
+    solver.iparam(8) = 10;
+
+    Vector b = random_vector(solver.problem);
+    b[3] = NAN;
+    EXPECT_EQ(solver.solve(33, b).error, -4);
+
+    scale(solver.problem.a, 4);  // every step triples the error
+    EXPECT_EQ(solver.solve(33).error, -4);
+
+    scale(solver.problem.a, 0.25);
+    EXPECT_EQ(solver.solve(33, Vector(b.size())).error, 0);
+    EXPECT_EQ(solver.dparam(34), 0);
+}
+
+// Large enough for parallel products and sums.
+TEST(Refinement, SameBitsForEveryNumberOfThreads) {
+    const struct {
+        int type, transposed, iteration;
+    } cases[] = {{2, 0, cg}, {-4, 0, 0}, {11, 1, cgs}, {13, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        Solver solver(grid(c.type, 300, 230), 4);
+        ASSERT_EQ(solver.call(12), 0);
+        change_diagonal(solver.problem, 1e-4);
+        solver.iparam(4) = c.iteration, solver.iparam(8) = 8, solver.iparam(12) = c.transposed;
+        const auto parallel = solver.solve(33);
+        EXPECT_LT(parallel.backward_error, 1e-13);
+        solver.iparam(3) = 1;
+        EXPECT_TRUE(solver.solve(33).x == parallel.x);
+    }
+}
+
+TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
+    const struct {
+        int type, method;
+    } cases[] = {{2, cg}, {2, cgs}, {-2, cgs}, {11, cgs}, {6, cgs}, {4, cgs}, {13, cgs}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "type " << c.type << ", method " << c.method);
+        Solver solver(grid(c.type, 9, 8, 7));
+        solver.iparam(4) = c.method;
+        Vector b = random_vector(solver.problem, 3);
+        const size_t length = b.size() / 3;
+        std::fill_n(b.begin(), length, 0.);
+
+        const auto fresh = solver.solve(13, b);
+        EXPECT_EQ(fresh.error, 0);
+        EXPECT_LT(fresh.backward_error, 1e-14);
+        EXPECT_EQ(solver.iparam(20), c.method == cg ? 2 : 1);
+
+        change_diagonal(solver.problem, 0.1);
+        const auto kept = solver.solve(23, b);
+        EXPECT_EQ(kept.error, 0);
+        EXPECT_LT(kept.backward_error, 1e-11);
+        EXPECT_GT(solver.iparam(20), 2);
+        EXPECT_EQ(Vector(kept.x.begin(), kept.x.begin() + length), Vector(length));
+    }
+}
+
+// One step hits the solution, and the next one would divide 0 by 0.
+TEST(Iteration, ExactStepIsNoBreakdown) {
+    for (int method : {cg, cgs}) {
+        Solver solver(from_rows(2, {{4, 2}, {2, 5}}));
+        solver.iparam(4) = method;
+        ASSERT_EQ(solver.call(12), 0);
+        scale(solver.problem.a, 2);
+        const auto solution = solver.solve(33, {12, 14});
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_EQ(solution.x, Vector({1, 1}));
+    }
+}
+
+TEST(Iteration, FailureIsAnErrorAndTheNextCallFactorizes) {
+    const struct {
+        int type, method;
+        double factor;
+    } cases[] = {{2, cg, 1e-16}, {2, cgs, 1e-16}, {11, cgs, 1e16}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "type " << c.type << ", method " << c.method);
+        Solver solver(grid(c.type, 9, 8));
+        solver.iparam(4) = c.method;
+        ASSERT_EQ(solver.call(12), 0);
+        scale(solver.problem.a, c.factor);
+        change_diagonal(solver.problem, 0.5);
+        EXPECT_EQ(solver.solve(33).error, -4);
+        EXPECT_LT(solver.iparam(20), 0);
+        const auto again = solver.solve(23);
+        EXPECT_EQ(again.error, 0);
+        EXPECT_LT(again.backward_error, 1e-14);
+    }
+}
+
+TEST(Iteration, ComplexValuesHaveNoConjugateGradients) {
+    Solver solver(grid(4, 4, 4));
+    solver.iparam(4) = cg;
+    EXPECT_EQ(solver.solve(13).error, -4);
+    EXPECT_EQ(solver.iparam(20), -999990);
+}
+
+TEST(Iteration, PrintsItsSteps) {
+    const struct {
+        int type, iteration, steps;
+        const char* line;
+    } cases[] = {
+        {2, cg, 0, "[VELDRIS] cg-iteration:  2.   0."},
+        {2, cgs, 0, " cgs-init:  0.   0."},
+        {2, cgs, 0, "   0.100E-11\n[VELDRIS] cgs-iteration:  1.   0."},
+        {6, cgs, 0, "\n cgs-iteration:  1.   0."},
+        {2, 0, 2, "[VELDRIS] ref_it:           2  rel res: "},
+    };
+    for (const auto& c : cases) {
+        Solver solver(grid(c.type, 5, 5));
+        solver.iparam(4) = c.iteration, solver.iparam(8) = c.steps;
+        ASSERT_EQ(solver.call(12), 0);
+        change_diagonal(solver.problem, 0.01);
+        solver.message_level = 1;
+        testing::internal::CaptureStdout();
+        solver.solve(33);
+        EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(c.line));
+    }
+}
+
+}  // namespace
