@@ -1,0 +1,131 @@
+// Random patterns under random combinations of the settings: the faults that hide between two features. The matrices
+// are diagonally dominant, so that every combination must solve them and the inertia is that of the diagonal.
+// More cases: VELDRIS_TEST_SEEDS=100000 test_random
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <numeric>
+#include <random>
+
+#include "solver.hpp"
+
+namespace {
+
+using namespace harness;
+
+struct Dice {
+    std::mt19937 engine;
+
+    int below(int limit) { return int(engine() % limit); }
+    bool one_in(int cases) { return below(cases) == 0; }
+    int among(std::initializer_list<int> values) { return values.begin()[below(int(values.size()))]; }
+    double signed_unit() { return engine() / 2147483648. - 1; }
+    std::vector<int> shuffle(int n) {
+        std::vector<int> order(n);
+        std::iota(order.begin(), order.end(), 0);
+        for (int k = n; k > 1; --k) std::swap(order[k - 1], order[below(k)]);
+        return order;
+    }
+};
+
+using Edges = std::vector<std::pair<int, int>>;
+
+// Bands, scattered entries, cliques and long rows, in any mixture; often with several components.
+Edges random_edges(Dice& dice, int n) {
+    Edges edges{{0, n - 1}};
+    for (int bands = dice.below(4); bands--;)
+        for (int i = 0, distance = 1 + dice.below(std::min(n, 30)); i + distance < n; ++i)
+            if (!dice.one_in(20)) edges.push_back({i, i + distance});
+    for (int k = dice.among({0, n / 10, n, 2 * n}); k--;) edges.push_back({dice.below(n), dice.below(n)});
+    for (int cliques = dice.below(3); cliques--;) {
+        const int size = dice.below(std::min(n, 150)), first = dice.below(n - size);
+        for (int i = 0; i < size; ++i)
+            for (int j = 0; j < i; ++j) edges.push_back({first + j, first + i});
+    }
+    for (int rows = dice.among({0, 0, 1, 3}); rows--;)
+        for (int row = dice.below(n), j = 0; j < n; j += 1 + dice.below(2)) edges.push_back({row, j});
+    std::erase_if(edges, [](auto edge) { return edge.first == edge.second; });
+    return edges;
+}
+
+// Values on these edges; `negative` receives the number of negative diagonal entries.
+Problem dominant_matrix(Dice& dice, int type, int n, const Edges& edges, int& negative) {
+    Problem shape;
+    shape.type = type;
+    const auto value = [&] { return Complex(dice.signed_unit(), shape.width() == 2 ? dice.signed_unit() : 0); };
+    std::vector<Entry> entries;
+    std::vector<double> weight(n, 1);
+    const auto add = [&](int i, int j) {
+        entries.push_back({i, j, value()});
+        for (int k : {i, j}) weight[k] += std::abs(entries.back().value);
+    };
+    for (auto [i, j] : edges) {
+        shape.triangular() ? add(std::min(i, j), std::max(i, j)) : add(i, j);
+        if (type == 1 || type == 3) add(j, i);
+    }
+    negative = 0;
+    for (int i = 0; i < n; ++i) {
+        const bool flipped = type != 2 && type != 4 && dice.one_in(3);
+        negative += flipped;
+        entries.push_back({i, i, flipped ? -weight[i] : weight[i]});
+    }
+    return from_entries(type, n, std::move(entries));
+}
+
+void choose_analysis_settings(Dice& dice, Solver& solver) {
+    solver.iparam(2) = dice.below(5);
+    solver.iparam(28) = dice.below(2);
+    solver.iparam(11) = dice.below(2);
+    solver.iparam(13) = dice.among({0, 0, 1, 1, 2, 3, 4});
+    solver.iparam(30) = dice.among({0, 0, 0, 1, 2, 7, 200});
+    solver.iparam(53) = dice.among({0, 0, 0, 2, 3});
+    solver.iparam(54) = dice.among({0, 0, 0, 1, 4});
+    solver.iparam(5) = dice.among({0, 0, 0, 0, -1, 1});
+    solver.perm = dice.shuffle(solver.problem.n);
+    for (int& index : solver.perm) ++index;
+}
+
+void choose_numerical_settings(Dice& dice, Solver& solver) {
+    solver.iparam(3) = dice.among({1, 2, 3, 8});
+    solver.iparam(21) = dice.below(solver.problem.type == -2 || solver.problem.type == 11 ? 4 : 2);
+    solver.iparam(29) = dice.one_in(4);
+    solver.iparam(8) = solver.iparam(29) ? 6 : dice.among({0, 0, 2, -2});
+    solver.iparam(12) = dice.below(2);
+    solver.iparam(6) = dice.one_in(4);
+    solver.iparam(24) = dice.below(2);
+    solver.iparam(33) = dice.below(2);
+}
+
+void try_seed(unsigned seed) {
+    Dice dice{std::mt19937(seed)};
+    const int type = all_types[dice.below(std::size(all_types))], n = 2 + dice.below(dice.among({8, 60, 400, 1500}));
+    SCOPED_TRACE(testing::Message() << "seed " << seed << ", type " << type << ", " << n << " rows");
+    const Edges edges = random_edges(dice, n);
+    int negative;
+    Solver solver(dominant_matrix(dice, type, n, edges, negative), dice.among({1, 3, 8}));
+    choose_analysis_settings(dice, solver);
+    ASSERT_EQ(solver.call(11), 0);
+
+    for (int round = 0; round < 2; ++round) {
+        choose_numerical_settings(dice, solver);
+        const Vector b = random_vector(solver.problem, dice.among({1, 1, 2, 5, 17, 40}), seed);
+        const auto solution = solver.solve(23, b);
+        ASSERT_EQ(solution.error, 0);
+        EXPECT_LT(solution.backward_error, 1e-13);
+        EXPECT_EQ(solver.iparam(14), 0);
+        if (type == -2) {
+            EXPECT_EQ(solver.iparam(23), negative);
+            EXPECT_EQ(solver.iparam(22), n - negative);
+        }
+        solver.iparam(3) = dice.among({1, 4, 7});
+        EXPECT_TRUE(solver.solve(23, b).x == solution.x) << "other bits on " << solver.iparam(3) << " threads";
+        solver.problem.a = dominant_matrix(dice, type, n, edges, negative).a;
+    }
+}
+
+TEST(Combinations, EverySettingSolvesEveryPattern) {
+    const char* wanted = std::getenv("VELDRIS_TEST_SEEDS");
+    for (int seed = 0, seeds = wanted ? std::atoi(wanted) : 400; seed < seeds && !HasFailure(); ++seed) try_seed(seed);
+}
+
+}  // namespace
