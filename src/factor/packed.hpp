@@ -8,8 +8,8 @@
 // multiplies complex values at its full rate.
 #pragma once
 
+#include "common/lanes.hpp"
 #include "factor/factor.hpp"
-#include "factor/lanes.hpp"
 
 namespace veldris::numeric {
 

@@ -13,8 +13,8 @@
 // NaN is never chosen while there is a choice, and never replaced: it ends up in a pivot, where the listener sees it.
 #pragma once
 
+#include "common/lanes.hpp"
 #include "factor/factor.hpp"
-#include "factor/lanes.hpp"
 
 namespace veldris::numeric {
 
