@@ -11,9 +11,12 @@
 
 #include "zeph/dense.h"
 #include "zeph/linop.h"
+#include "zeph/lsqr.h"
 #include "zeph/perm.h"
+#include "zeph/precon.h"
 #include "zeph/report.h"
 #include "zeph/smat.h"
+#include "zeph/solver.h"
 #include "zeph/vec.h"
 
 #endif

@@ -1,0 +1,146 @@
+#include "zeph_solvers/systems.hpp"
+
+namespace {
+
+using testing::HasSubstr;
+
+bool all_finite(const Values& values) {
+    return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
+}
+
+std::vector<std::string> every_name() {
+    std::vector<std::string> names{"GS"};
+    for (const Method& method : all_methods()) names.push_back(method.name);
+    return names;
+}
+
+TEST(Breakdown, TrivialSystemsAreSolvedByAll) {
+    const struct {
+        const char* name;
+        Rows a;
+        Values b, start;
+    } cases[] = {{"exact start", {{2, 0}, {0, 1}}, {2, 1}, {1, 1}},
+                 {"zero b", {{2, 0}, {0, 1}}, {0, 0}, {0, 0}},
+                 {"zero b from elsewhere", {{2, 0}, {0, 1}}, {0, 0}, {1, 1}},
+                 {"from ones", {{2, 0}, {0, 1}}, {3, 5}, {1, 1}},
+                 {"order one", {{2}}, {2}, {0}},
+                 {"tiny b", {{2}}, {1e-17}, {0}},
+                 {"b an eigenvector", {{2, 0}, {0, 2}}, {1, 0}, {0, 0}}};
+    for (const auto& c : cases)
+        for (const std::string& name : every_name())
+            for (const char* kind : {"DUMMY", "DIAG"})
+                for (double eps : {1e-8, 0.0}) {
+                    if (name == "QMR" && kind == std::string("DIAG")) continue;
+                    SCOPED_TRACE(testing::Message() << name << ", " << kind << ", " << c.name << ", " << eps);
+                    const auto a = matrix_of(c.a);
+                    const auto p = preconditioner(kind, *a);
+                    testing::internal::CaptureStdout();
+                    const Outcome out = solve(name, *a, c.b, {.p = p.get(), .maxiter = 50, .eps = eps}, c.start);
+                    testing::internal::GetCapturedStdout();
+                    EXPECT_LE(out.relres, 1e-8);
+                    EXPECT_LE(out.true_relres, 1e-8);
+                    const auto method = std::ranges::find(all_methods(), name, &Method::name);
+                    if (method != all_methods().end() && method->traits & Method::has_best) {
+                        EXPECT_LE(out.best_relres, 1e-8);
+                    }
+                }
+}
+
+TEST(Breakdown, EndsWithWhatIsKnown) {
+    const struct {
+        const char* method;
+        Rows a;
+        Values b, x;
+        double relres;
+        const char* message;
+    } cases[] = {
+        {"GMRES", {{0, 1}, {0, 0}}, {1, 0}, {0, 0}, 1, "took"},
+        {"GMRESDR", {{0, 1}, {0, 0}}, {1, 0}, {0, 0}, 1, "took"},
+        {"PCG", {{1, 0}, {0, -1}}, {1, 1}, {0, 0}, 1, "took"},
+        {"BICGSTAB", {{0, 1}, {-1, 0}}, {1, 0}, {0, 0}, 1, "took"},
+        {"BICGSTAB", {{1, 1}, {1, 0}}, {1, 0}, {1, 0}, 1, "Omega zero."},
+        {"QMR", {{0, 1}, {-1, 0}}, {1, 0}, {0, 0}, 1, " QMR status: 6."},
+        {"SQMR", {{1, 0}, {0, -1}}, {1, 1}, {0, 0}, 1, "SQMR final error: -102"},
+        {"right", {{1, 0}, {0, -1}}, {1, 1}, {0, 0}, 1, "SQMR err: 1"},
+        {"MINRES", {{0, 0}, {0, 1}}, {1, 0}, {0, 0}, 1, "Acond has exceeded"},
+        {"MINRES", {{1, 2}, {0, 1}}, {1, 1}, {0, 0}, 1, "A does not define a symmetric matrix"},
+        {"MINRES", {{0, 1}, {1, 0}}, {1, 0}, {0, 1}, 0, "Requested accuracy achieved"},
+        {"SYMMLQ", {{0, 1}, {1, 0}}, {1, 0}, {0, 1}, 0, "Requested accuracy achieved"},
+        {"SYMMLQ", {{2, 0}, {0, 2}}, {1, 0}, {0.5, 0}, 0, "b and x are eigenvectors"},
+        {"GS", {{0, 1}, {1, 1}}, {1, 0}, {0, 0}, 1, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.method << " in case " << &c - cases);
+        Outcome out;
+        EXPECT_THAT(log_of([&] { out = solve(c.method, *matrix_of(c.a), c.b); }), HasSubstr(c.message));
+        EXPECT_THAT(out.x, near(c.x));
+        EXPECT_NEAR(out.relres, c.relres, 1e-12);
+    }
+}
+
+TEST(Breakdown, SymmetricQmrTellsAVanishingRho) {
+    const auto a = matrix_of({{1, 2}, {2, -1}});
+    const auto p = preconditioner("DIAG", *a);
+    Outcome out;
+    EXPECT_THAT(log_of([&] {
+                    out = solve("SQMR", *a, {1, 1}, {.p = p.get()});
+                }),
+                HasSubstr("SQMR convergence error (rho is zero)  Exitus"));
+    EXPECT_EQ(out.status, SQMR_RHO_ZERO);
+    EXPECT_EQ(solve("tarn", *a, {1, 1}, {.p = p.get()}).status, 2);
+    EXPECT_THAT(log_of([&] { out = solve("SYMMLQ", *a, {1, 2}, {.p = p.get()}); }), HasSubstr("not a pos-def"));
+    EXPECT_EQ(out.relres, 1);
+}
+
+void expect_honest(const Outcome& out) {
+    EXPECT_TRUE(all_finite(out.x));
+    if (out.relres < 1e-8 || out.status == 0) {
+        EXPECT_LE(out.true_relres, 1e-4) << out.relres;
+    }
+}
+
+// Small integers make exact and nearly exact breakdowns of every sort.
+TEST(Breakdown, NoMethodCallsAFailureASuccess) {
+    for (unsigned seed = 0; seed < 600; ++seed) {
+        std::mt19937 random(seed);
+        const auto draw = [&] { return random() % 3 == 0 ? 0.0 : int(random() % 5) - 2.0; };
+        const size_t n = 2 + seed % 3;
+        Rows rows(n, Values(n));
+        Values b(n);
+        for (size_t i = 0; i < n; ++i) {
+            b[i] = draw();
+            for (size_t j = 0; j <= i; ++j) rows[i][j] = draw(), rows[j][i] = seed % 2 ? rows[i][j] : draw();
+        }
+        const auto a = matrix_of(rows);
+        const auto p = preconditioner(seed % 5 == 0 ? "DIAG" : "DUMMY", *a);
+        for (const Method& method : all_methods()) {
+            SCOPED_TRACE(testing::Message() << method.name << ", seed " << seed);
+            expect_honest(solve(method.name, *a, b, {.p = p.get(), .maxiter = 40}));
+        }
+    }
+}
+
+TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
+    const auto singular = matrix_of({{1, 0}, {0, 0}}), regular = Grid{3}.matrix();
+    const auto nothing = preconditioner("SAINV", *regular);
+    for (const Method& method : all_methods()) {
+        SCOPED_TRACE(method.name);
+        EXPECT_GT(solve(method.name, *singular, {1, 1}).relres, 0.4);
+        EXPECT_EQ(solve(method.name, *regular, Values(9, 1), {.p = nothing.get()}).relres, 1);
+        EXPECT_FALSE(solve(method.name, *singular, {NAN, 1}).relres < 1);
+        EXPECT_FALSE(solve(method.name, *matrix_of({{1, NAN}, {NAN, 1}}), {1, 1}).relres < 1);
+    }
+    EXPECT_THAT(log_of([&] { solve("SYMMLQ", *singular, {1, 1}); }), testing::Not(HasSubstr("accuracy achieved")));
+}
+
+TEST(Breakdown, QmrRefusesAPreconditionerWithoutTranspose) {
+    const auto a = Grid{3}.matrix();
+    const auto p = preconditioner("DIAG", *a);
+    Outcome out;
+    EXPECT_THAT(log_of([&] { out = solve("QMR", *a, Values(9, 1), {.p = p.get()}); }),
+                HasSubstr("ERROR: Preconditioner doesn't support transposed solution."));
+    EXPECT_EQ(out.count, 0);
+    EXPECT_EQ(out.relres, 1);
+}
+
+}  // namespace

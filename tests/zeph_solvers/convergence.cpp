@@ -1,0 +1,155 @@
+#include <omp.h>
+
+#include "zeph_solvers/systems.hpp"
+
+namespace {
+
+using testing::HasSubstr;
+
+TEST(Krylov, SolvesWithAndWithoutAPreconditionerFromAnyStart) {
+    const struct {
+        const char* name;
+        Grid grid;
+    } systems[] = {{"general storage", {12}},
+                   {"upper triangle", {.side = 12, .type = SMAT_SYMMETRIC}},
+                   {"unsymmetric", {.side = 12, .wind = 0.4}}};
+    for (const auto& [system, grid] : systems)
+        for (const Method& method : all_methods())
+            for (const std::string kind : {"", "DUMMY", "DIAG", "SOR"}) {
+                if (grid.wind != 0 && method.traits & Method::symmetric_only) continue;
+                if (method.traits & Method::needs_transpose && (kind == "DIAG" || kind == "SOR")) continue;
+                if (grid.type == SMAT_SYMMETRIC && kind == "SOR") continue;  // it would see one triangle
+                SCOPED_TRACE(method.name + " " + kind + " " + system);
+                const auto a = grid.matrix();
+                const auto p = kind.empty() ? nullptr : preconditioner(kind.c_str(), *a);
+                Values start = random_values(grid.n(), 2);
+                for (double& value : start) value /= 100;
+                const Outcome out =
+                    solve(method.name, *a, random_values(grid.n()), {.p = p.get(), .restart = 25}, start);
+                EXPECT_LE(out.relres, 1e-8);
+                EXPECT_LT(out.true_relres, 1e-7);
+                EXPECT_LT(out.count, kind == "SOR" ? 20 : 80);
+                if (method.traits & Method::has_best) {
+                    EXPECT_EQ(out.best, out.x);
+                }
+            }
+}
+
+TEST(Krylov, TakesTheStepsOfTheTextbookMethods) {
+    const struct {
+        const char* method;
+        uint32_t side;
+        int restart, least, most;
+    } cases[] = {{"PCG", 100, 0, 270, 330},    {"PCG", 200, 0, 530, 640},      {"SQMR", 100, 0, 265, 325},
+                 {"MINRES", 100, 0, 265, 325}, {"GMRESDR", 100, 50, 265, 330}, {"GMRES", 100, 50, 450, 1050},
+                 {"GMRES", 100, 100, 350, 650}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.method);
+        const auto a = Grid{c.side}.matrix();
+        const auto p = preconditioner("DIAG", *a);
+        const Outcome out = solve(c.method, *a, random_values(a->m), {.p = p.get(), .restart = c.restart});
+        EXPECT_GE(out.count, c.least);
+        EXPECT_LE(out.count, c.most);
+        EXPECT_LT(out.true_relres, 2e-8);
+    }
+}
+
+TEST(Krylov, GivesTheSameBitsOnAnyNumberOfThreads) {
+    const auto a = Grid{320}.matrix();
+    const auto p = preconditioner("DUMMY", *a);
+    const Values b = random_values(a->m);
+    const int most = omp_get_max_threads();
+    for (const Method& method : all_methods()) {
+        SCOPED_TRACE(method.name);
+        const auto on = [&](int threads) {
+            omp_set_num_threads(threads);
+            return solve(method.name, *a, b, {.p = p.get(), .maxiter = 8, .restart = 6});
+        };
+        const Outcome one = on(1), three = on(3);
+        EXPECT_TRUE(one.x == three.x);
+        EXPECT_EQ(one.relres, three.relres);
+    }
+    omp_set_num_threads(most);
+}
+
+TEST(Krylov, SolvesIndefiniteAndComplexSymmetricSystems) {
+    const Grid indefinite{.side = 15, .shift = 0.5, .type = SMAT_SYMMETRIC};
+    for (const char* method : {"SQMR", "tarn", "right", "operator", "SYMMLQ", "MINRES", "QMR"})
+        EXPECT_LT(solve(method, *indefinite.matrix(), random_values(225)).true_relres, 1e-6) << method;
+
+    const auto a = Grid{.side = 15, .shift = 0.5, .imaginary = 0.3, .type = SMAT_COMPLEX_SYMMETRIC}.matrix();
+    const auto p = preconditioner("DIAG", *a);
+    for (const char* method : {"SQMR", "tarn"}) {
+        const Outcome out = solve(method, *a, random_values(450), {.p = p.get()});
+        EXPECT_LT(out.true_relres, 2e-8) << method;
+        EXPECT_EQ(out.status, 0) << method;
+    }
+    EXPECT_THAT(log_of([&] { EXPECT_EQ(solve("operator", *a, random_values(450)).count, 1); }),
+                HasSubstr("WARNING: SQMR err: 2"));
+    EXPECT_DEATH(solve("BICGSTAB", *a, random_values(450)), "is_complex == 0");
+}
+
+// The Ritz values come in conjugate pairs here.
+TEST(Krylov, DeflationBeatsPlainRestartsOnAnUnsymmetricMatrix) {
+    const auto a = Grid{.side = 50, .wind = 0.1}.matrix();
+    const Values b = random_values(a->m);
+    for (int restart : {10, 30}) {
+        const Outcome deflated = solve("GMRESDR", *a, b, {.eps = 1e-12, .restart = restart});
+        EXPECT_LT(deflated.true_relres, 2e-12);
+        EXPECT_LT(deflated.count, solve("GMRES", *a, b, {.eps = 1e-12, .restart = restart}).count);
+    }
+    for (const char* method : {"GMRES", "GMRESDR"})
+        EXPECT_LT(solve(method, *Grid{4}.matrix(), Values(16, 1), {.restart = 1}).true_relres, 1e-8) << method;
+}
+
+TEST(Krylov, EndsAfterAsManyStepsAsTheOrder) {
+    const auto a = matrix_of({{4, 1, 0, 0}, {1, 3, 1, 0}, {0, 1, 2, 1}, {0, 0, 1, 5}});
+    for (const Method& method : all_methods()) {
+        const Outcome out = solve(method.name, *a, {1, 2, 3, 4});
+        EXPECT_EQ(out.count, method.name == "SYMMLQ" ? 3 : 4) << method.name;
+        EXPECT_LT(out.true_relres, 1e-12) << method.name;
+    }
+}
+
+TEST(Lanczos, DividesByTheSolutionButIsNotMisledByItsSize) {
+    for (const char* method : {"SYMMLQ", "MINRES"})
+        for (const auto& [scale, b_scale] : {std::pair{1e-6, 1.0}, {1e-20, 1}, {1, 1e18}}) {
+            SCOPED_TRACE(testing::Message() << method << " " << scale << " " << b_scale);
+            Values b = random_values(900);
+            for (double& value : b) value *= b_scale;
+            const Outcome out = solve(method, *Grid{.side = 30, .scale = scale}.matrix(), b);
+            EXPECT_LT(out.true_relres, 1e-7);
+            EXPECT_LT(out.relres, 1e-7 * scale);
+        }
+}
+
+TEST(Lanczos, SolvesAShiftedSystem) {
+    const auto b = vector_of(random_values(100)), x = vector_of(Values(100, 7));
+    solve_symmlq_shift(Grid{10}.matrix().get(), x.get(), b.get(), nullptr, 200, nullptr, 1e-10, 1.3);
+    EXPECT_LT(relative_residual(*Grid{.side = 10, .shift = 1.3}.matrix(), *x, *b), 1e-8);
+}
+
+TEST(GaussSeidel, SweepsInOrder) {
+    const auto a = matrix_of({{2, 1, 0}, {1, 2, 1}, {0, 1, 2}});
+    const auto b = vector_of({2, 3, 4}), x = vector_of({0, 0, 0});
+    gs_iter_from_to(a.get(), x.get(), b.get(), 1, 2);
+    EXPECT_THAT(values_of(*x), near({0, 1.5, 0}));
+    gs_iter(a.get(), x.get(), b.get());
+    EXPECT_THAT(values_of(*x), near({0.25, 1.375, 1.3125}));
+
+    const auto after_both_sweeps = [](int type) {
+        const auto y = vector_of(random_values(25, 2));
+        sgs_iter(Grid{.side = 5, .type = type}.matrix().get(), y.get(), vector_of(random_values(25)).get());
+        return values_of(*y);
+    };
+    EXPECT_THAT(after_both_sweeps(SMAT_SYMMETRIC), near(after_both_sweeps(SMAT_GENERAL)));
+
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(solve("GS", *a, {2, 3, 4}, {.maxiter = 0}).count, 1);
+    const Outcome out = solve("GS", *a, {2000, 3000, 4000});
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("[GS step   1, res.: 1.802776e+00, rate: 3.347"));
+    EXPECT_LT(out.true_relres, 1e-8 / 5000);  // the tolerance is absolute
+    EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
+}
+
+}  // namespace

@@ -1,0 +1,71 @@
+#include "zeph_solvers/systems.hpp"
+
+namespace {
+
+using testing::HasSubstr;
+
+Values applied(precon* p, const Values& b, bool complex = false) {
+    return values_of(*Held<vec>(precon_solve(nullptr, p, vector_of(b, complex).get())));
+}
+
+TEST(Preconditioner, EveryNameGivesARecordThatCanBeFreedUnused) {
+    int without_transpose = 0;
+    for (const precon_entry& entry : preconditioners) {
+        const Held<precon> p(precon_new_by_name(entry.name));
+        ASSERT_TRUE(p) << entry.name;
+        EXPECT_EQ(p->create, entry.create) << entry.name;
+        without_transpose += !p->apply_trans;
+    }
+    EXPECT_EQ(without_transpose, 14);
+    EXPECT_STREQ(Held<precon>(precon_new_by_name("ichol"))->name, "CHOLESKY");
+    EXPECT_FALSE(precon_new_by_name("ILDLT_PM"));
+    precon_free(nullptr, -1);
+}
+
+TEST(Preconditioner, DiagonalInvertsWhatIsThereAndFollowsASecondSetup) {
+    const auto first = Grid{2}.matrix(), second = matrix_of({{2, 1, 0}, {1, 0, 1}, {0, 1, -4}});
+    const auto p = preconditioner("DIAG", *first);
+    ASSERT_TRUE(precon_setup(p.get(), second.get()));
+    EXPECT_EQ(applied(p.get(), {1, 3, 1}), (Values{0.5, 3, -0.25}));
+    EXPECT_EQ(values_of(*static_cast<vec*>(p->M)), (Values{0.5, 1, -0.25}));
+
+    const auto imaginary = Grid{.side = 1, .shift = 4, .imaginary = 2, .type = SMAT_COMPLEX_GENERAL}.matrix();
+    ASSERT_TRUE(precon_setup(p.get(), imaginary.get()));
+    EXPECT_THAT(applied(p.get(), {1, 4}, true), near({2, -0.5}));
+}
+
+TEST(Preconditioner, RelaxationStartsFromItsOutputUnlessThatIsTheInput) {
+    const auto a = matrix_of({{2, 1}, {1, 0}});
+    const Held<precon> p(precon_sor_create_param(1, 0.5));
+    precon_setup(p.get(), a.get());
+    const auto b = vector_of({4, 2}), out = vector_of({0, 8});
+    EXPECT_EQ(applied(p.get(), {4, 2}), (Values{1.5, 0}));
+    precon_solve(out.get(), p.get(), b.get());
+    EXPECT_EQ(values_of(*out), (Values{0, 2}));
+    EXPECT_EQ(precon_solve(b.get(), p.get(), b.get()), b.get());
+    EXPECT_EQ(values_of(*b), (Values{1.5, 0}));
+}
+
+TEST(Preconditioner, TheIdentityCopiesEitherKindBothWays) {
+    const auto b = vector_of({1, 2}, true);
+    const Held<precon> dummy(precon_dummy_create());
+    EXPECT_EQ(precon_setup(dummy.get(), nullptr), 1);
+    for (precon* p : {dummy.get(), (precon*)nullptr})
+        for (auto apply : {precon_solve, precon_solve_trans})
+            EXPECT_EQ(values_of(*Held<vec>(apply(nullptr, p, b.get()))), (Values{1, 2}));
+}
+
+TEST(Preconditioner, WhatIsNotAvailableSaysSo) {
+    const auto a = Grid{2}.matrix();
+    const auto b = vector_of(Values(4, 1));
+    const Held<precon> lu(precon_lu_create()), diagonal(precon_diag_create()), mfsai(precon_mfsai_create());
+    EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(mfsai.get(), a.get()), 0); }),
+                HasSubstr("MFSAI is not available!"));
+    EXPECT_THAT(log_of([&] { preconditioner("BAINV", *a); }), HasSubstr("ERROR: BAINV is not available!"));
+    EXPECT_EXIT(precon_solve(nullptr, mfsai.get(), b.get()), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(precon_setup(lu.get(), a.get()), testing::ExitedWithCode(9), "");
+    EXPECT_DEATH(precon_solve_trans(nullptr, diagonal.get(), b.get()), "doesn't support transposed solution");
+    EXPECT_DEATH(precon_solve(nullptr, diagonal.get(), b.get()), "precon->M != NULL");
+}
+
+}  // namespace

@@ -1,0 +1,178 @@
+#include "zeph_solvers/systems.hpp"
+
+namespace {
+
+using testing::HasSubstr;
+
+const Grid grid{20};
+const Values b = random_values(grid.n());
+
+TEST(Stopping, CountsAtTheStepLimit) {
+    const struct {
+        const char* method;
+        int after_five, after_none;
+    } cases[] = {{"PCG", 5, 1},   {"PCG2", 5, 0},     {"BICGSTAB", 6, 1}, {"QMR", 6, 1},
+                 {"GMRES", 5, 1}, {"GMRESDR", 5, 1},  {"SQMR", 6, 0},     {"tarn", 5, 1},
+                 {"right", 6, 1}, {"operator", 6, 1}, {"SYMMLQ", 5, 0},   {"MINRES", 5, 1}};
+    const auto a = grid.matrix();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.method);
+        EXPECT_EQ(solve(c.method, *a, b, {.maxiter = 5}).count, c.after_five);
+        EXPECT_EQ(solve(c.method, *a, b, {.maxiter = 0}).count, c.after_none);
+    }
+    EXPECT_EQ(solve("PCG", *a, b, {.maxiter = 6}).x, solve("PCG2", *a, b, {.maxiter = 5}).x);
+    EXPECT_EQ(solve("SQMR", *a, b, {.maxiter = 0}).x, b);
+    EXPECT_EQ(solve("GMRESDR", *a, b, {.maxiter = -1}).relres, 1);
+}
+
+TEST(Stopping, EachCriterionHasItsYardstick) {
+    const auto a = grid.matrix();
+    const auto rhs = vector_of(b);
+    const Values start = solve("PCG", *a, b, {.eps = 1e-2}).x;
+    const double b_norm = vec_euclid_norm(rhs.get()), first = relative_residual(*a, *vector_of(start), *rhs);
+    const double bounds[] = {1e-5, 1e-5 / b_norm, 1e-5 * first};
+    for (const char* method : {"PCG", "BICGSTAB", "QMR", "GMRES", "GMRESDR", "SQMR", "tarn", "right", "operator"}) {
+        SCOPED_TRACE(method);
+        for (int criterion : {0, 1, 2}) {
+            const double relres = solve(method, *a, b, {.eps = 1e-5, .criterion = criterion}, start).relres;
+            EXPECT_LT(relres, bounds[criterion]);
+            EXPECT_GT(relres, bounds[criterion] / 5);
+        }
+        EXPECT_GE(solve(method, *a, b, {.maxiter = 30, .eps = 0.5, .criterion = 3}).count, 30);
+    }
+}
+
+TEST(Stopping, SymmetricQmrTellsTheLastStepFromTheLimit) {
+    const auto a = grid.matrix();
+    const int needed = solve("SQMR", *a, b).count;
+    EXPECT_EQ(solve("SQMR", *a, b, {.maxiter = needed}).status, 0);
+    EXPECT_EQ(solve("SQMR", *a, b, {.maxiter = needed - 1}).status, SQMR_STEP_LIMIT);
+    for (int maxiter : {0, 1, 5}) EXPECT_EQ(solve("tarn", *a, b, {.maxiter = maxiter}).status, 1);
+}
+
+TEST(Stopping, SymmetricQmrDropsABadStartAndTriesThePreconditioner) {
+    const auto a = grid.matrix(), diagonal = matrix_of({{2, 0}, {0, 4}});
+    EXPECT_EQ(solve("SQMR", *a, b, {}, Values(grid.n(), 100)).x, solve("SQMR", *a, b).x);
+    const Outcome out = solve("SQMR", *diagonal, {2, 2}, {.p = preconditioner("DIAG", *diagonal).get()});
+    EXPECT_EQ(out.count, 0);
+    EXPECT_EQ(out.best, (Values{1, 0.5}));
+}
+
+TEST(Stopping, StagnationEndsOnlyARunThatStagnates) {
+    for (const char* method : {"SQMR", "GMRES"})
+        EXPECT_LT(solve(method, *grid.matrix(), b, {.patience = 0}).relres, 1e-8) << method;
+
+    // GMRES gains nothing on a cyclic shift before its last step.
+    Rows shift(30, Values(30));
+    for (int i = 0; i < 30; ++i) shift[(i + 1) % 30][i] = 1;
+    EXPECT_EQ(solve("GMRES", *matrix_of(shift), shift[1], {.patience = 5}).count, 6);
+    EXPECT_EQ(solve("GMRES", *matrix_of(shift), shift[1], {.patience = 6}).count, 30);
+
+    const auto indefinite = Grid{.side = 20, .shift = 1.7}.matrix();
+    const Outcome symmetric = solve("SQMR", *indefinite, b, {.patience = 3});
+    EXPECT_EQ(symmetric.status, SQMR_STAGNATION);
+    EXPECT_GE(symmetric.count, 26);
+    for (const char* method : {"PCG", "BICGSTAB"}) {
+        Outcome out;
+        EXPECT_THAT(log_of([&] { out = solve(method, *indefinite, b, {.patience = 1}); }),
+                    HasSubstr("No improvement in 2 steps.  Exitus."));
+        EXPECT_LT(out.best_relres, out.relres) << method;
+    }
+}
+
+struct HookCall {
+    int iteration;
+    double r_norm, norm_of_r;
+};
+std::vector<HookCall> hook_calls;
+int hook_stops_at;
+
+int hook(int n, double*, double* r, int iteration, double, double r_norm) {
+    const vec residual{uint32_t(n), r, 0, 0};
+    hook_calls.push_back({iteration, r_norm, vec_euclid_norm(&residual)});
+    return iteration == hook_stops_at;
+}
+
+TEST(Stopping, TheHookReplacesTheCriterion) {
+    int is_set = -1;
+    ipopt_test_function_(&is_set);
+    EXPECT_EQ(is_set, 0);
+    SetIpoptCallbackFunction(hook);
+    ipopt_test_function_(&is_set);
+    EXPECT_EQ(is_set, 1);
+
+    for (const auto& [method, first, last] : {std::tuple{"BICGSTAB", 1, 7}, {"SQMR", 0, 7}, {"SQMR", 0, 0}}) {
+        SCOPED_TRACE(method);
+        hook_calls.clear();
+        hook_stops_at = last;
+        const Outcome out = solve(method, *grid.matrix(), b, {.eps = 0.9});
+        EXPECT_EQ(out.count, last);
+        EXPECT_NEAR(out.relres, out.true_relres, 1e-12);
+        EXPECT_EQ(out.best, out.x);
+        ASSERT_EQ(std::ssize(hook_calls), last - first + 1);
+        EXPECT_EQ(hook_calls[0].iteration, first);
+        EXPECT_NEAR(hook_calls.back().r_norm, hook_calls.back().norm_of_r, 1e-12);
+    }
+
+    hook_stops_at = -1;
+    EXPECT_EQ(solve("BICGSTAB", *matrix_of({{1, 0}, {0, 1}}), {1, 2}).x, (Values{1, 2}));
+
+    const int n = 1, iteration = hook_stops_at = 3;
+    double value = 2;
+    int answer = 0;
+    ipopt_terminate_(&n, &value, &value, &iteration, &value, &value, &answer);
+    EXPECT_EQ(answer, 1);
+    SetIpoptCallbackFunction(nullptr);
+}
+
+TEST(SolverObject, RunsEachMethodOfTheTable) {
+    const auto a = Grid{4}.matrix();
+    const auto rhs = vector_of(random_values(16));
+    const Held<solver> s(solver_new("gmres"));
+    EXPECT_EQ(s->method, &methods[7]);
+    EXPECT_EQ(solver_set_method_by_name(s.get(), "CG"), 0);
+    EXPECT_STREQ(s->method->name, "GMRES");
+    solver_set_maxiter(s.get(), 2);
+    const vec* history = solver_set_residual_history(s.get());
+    solver_set_maxiter(s.get(), 90);
+    solver_set_epsilon(s.get(), 1e-10);
+
+    int number = 0;
+    for (const char* name :
+         {"GS", "BICGSTAB", "QMR", "SQMR", "QMRPACK", "PCG", "PCG2", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"}) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(solver_set_method_by_name(s.get(), name), ++number);
+        const auto x = vector_of(Values(16));
+        if (s->solve == solve_qmrpack) {
+            EXPECT_EXIT(solver_solve(s.get(), a.get(), x.get(), rhs.get()), testing::ExitedWithCode(1), "");
+            continue;
+        }
+        testing::internal::CaptureStdout();
+        const std::string log = log_of([&] { solver_solve(s.get(), a.get(), x.get(), rhs.get()); });
+        EXPECT_THAT(log + testing::internal::GetCapturedStdout(), HasSubstr(std::string("[") + name + " step "));
+        EXPECT_LT(relative_residual(*a, *x, *rhs), 1e-9);
+        ASSERT_EQ(int(history->n), s->iters);
+        EXPECT_GT(history->v[0], 1e-3);
+        EXPECT_LE(history->v[s->iters - 1], 1e-10);
+    }
+}
+
+TEST(SolverObject, FallsBackAndChecksLengths) {
+    EXPECT_THAT(log_of([] { EXPECT_EQ(Held<solver>(solver_new("CG"))->solve, solve_bicgstab); }),
+                HasSubstr("ERROR: Solver `CG' unknown, using BICGSTAB!"));
+    const auto a = Grid{2}.matrix();
+    const auto four = vector_of(Values(4)), three = vector_of(Values(3));
+    EXPECT_DEATH(solve_gmres(a.get(), three.get(), four.get(), nullptr, 9, nullptr, 1e-8), "A->m == x->n");
+    EXPECT_DEATH(solve_minres(a.get(), four.get(), three.get(), nullptr, 9, nullptr, 1e-8), "A->m == b->n");
+}
+
+TEST(VectorDump, WritesRealPartsThenImaginaryOnes) {
+    EXPECT_EQ(vec_save_debug(vector_of({1, 2, 3, -4}, true).get(), 1, "dump.txt"), 1);
+    EXPECT_EQ(text_of("dump.txt"),
+              "  1.0000000000000000e+00\n  3.0000000000000000e+00\n complex values \n"
+              "  2.0000000000000000e+00\n -4.0000000000000000e+00\n");
+    EXPECT_THAT(log_of([] { vec_save_debug(vector_of({1}).get(), 0, "no/such/folder"); }),
+                HasSubstr("Could not open no/such/folder."));
+}
+
+}  // namespace
