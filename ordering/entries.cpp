@@ -32,11 +32,6 @@ int metis_status_of(Work work) {
     }
 }
 
-template <class Work>
-bool fails(Work work) {
-    return metis_status_of(work) != METIS_OK;
-}
-
 MetisOptions from_metis4(const int* words) { return metis_options_from(std::span<const int, 8>(words, 8)); }
 
 int narrowed(int64_t value) {
@@ -49,6 +44,16 @@ Array<int> narrowed(const int64_t* values, int64_t count) {
     Array<int> copy(narrowed(count));
     std::transform(values, values + count, copy.begin(), [](int64_t value) { return narrowed(value); });
     return copy;
+}
+
+// Counted from 1, both arrays show by a sign at index k that the vertex at position k is marked.
+void hand_back_signed(const MarkedDissection& dissection, int base, int* perm, int* iperm) {
+    hand_back(dissection.perm, base, perm, iperm);
+    for (size_t k = 0; base == 1 && k < dissection.perm.size(); ++k) {
+        if (dissection.marks[dissection.perm[k]] == 0) continue;
+        perm[k] = -perm[k];
+        iperm[k] = -iperm[k];
+    }
 }
 
 }  // namespace
@@ -93,6 +98,11 @@ MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& optio
     return {std::move(tree.perm), std::move(parts), std::move(marks)};
 }
 
+MarkedDissection unmarked_dissection(const Graph& graph, int domains) {
+    int nodes = 1;
+    return marked_dissection(graph, default_metis_options(), domains, nodes);
+}
+
 }  // namespace veldris
 
 using namespace veldris;
@@ -105,14 +115,9 @@ int METIS41VELDRIS_NodeND_veldris_sep(const int* n, const int* xadj, const int* 
         const size_t room = size_t(1) << levels_for(*domains);
         const MarkedDissection dissection =
             marked_dissection(callers_graph({*n, xadj, adjncy, base}), from_metis4(options), *domains, *nodes);
-        hand_back(dissection.perm, base, perm, iperm);
+        hand_back_signed(dissection, base, perm, iperm);
         *range_count = hand_back(dissection.domains, base, room, ranges);
         if (marks) std::ranges::copy(dissection.marks, marks);
-        for (int k = 0; base == 1 && k < *n; ++k) {
-            if (dissection.marks[dissection.perm[k]] == 0) continue;
-            perm[k] = -perm[k];
-            iperm[k] = -iperm[k];
-        }
     });
 }
 
@@ -178,19 +183,21 @@ int i8metis_(const int64_t* n, const int64_t* adjncy_length, const int64_t* xadj
              int64_t* ranges, int64_t* range_count, int64_t* error, const int64_t* mode, const int64_t* nodes) {
     std::fill_n(options, 5, 0);
     *error = fails([&] {
-        const int size = narrowed(*n), numflag = 1, defaults[8] = {};
+        const int size = narrowed(*n);
         if (size < 0 || xadj[size] > *adjncy_length + 1) throw bad_graph;
-        const Array<int> start = narrowed(xadj, *n + 1), adjacent = narrowed(adjncy, *adjncy_length);
-        int wanted = narrowed(*domains), node_count = *mode == 1 ? 1 : narrowed(*nodes), count, failed;
-        Array<int> order(size), positions(size), pairs(size_t(2) << levels_for(wanted));
-        METIS41VELDRIS_NodeND_veldris(&size, start.data(), adjacent.data(), &numflag, defaults, order.data(),
-                                      positions.data(), &wanted, pairs.data(), &count, &failed, &node_count);
-        if (failed) throw ordering_failed;
-        pairs.resize(std::max(narrowed(*capacity), 0));
+        const Graph graph =
+            callers_graph({size, narrowed(xadj, *n + 1).data(), narrowed(adjncy, *adjncy_length).data(), 1});
+        int wanted = narrowed(*domains), node_count = *mode == 1 ? 1 : narrowed(*nodes);
+        const MarkedDissection dissection = *mode == 1
+                                                ? unmarked_dissection(graph, wanted)
+                                                : marked_dissection(graph, default_metis_options(), wanted, node_count);
+        Array<int> order(size), positions(size), pairs(std::max(narrowed(*capacity), 0));
+        hand_back_signed(dissection, 1, order.data(), positions.data());
+        const size_t room = std::min(pairs.size() / 2, size_t(1) << levels_for(int(*domains)));
+        *range_count = hand_back(dissection.domains, 1, room, pairs.data());
         std::ranges::copy(order, perm);
         std::ranges::copy(positions, invp);
         std::ranges::copy(pairs, ranges);
-        *range_count = std::min<int64_t>(count, pairs.size() / 2);
     });
     return int(*error);
 }

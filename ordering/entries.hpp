@@ -3,9 +3,21 @@
 
 #include <span>
 
+#include "common/failure.hpp"
 #include "ordering/metis.hpp"
 
 namespace veldris {
+
+template <class Work>
+bool fails(Work work) {
+    try {
+        work();
+        return false;
+    } catch (const std::bad_alloc&) {
+    } catch (const Failure&) {
+    }
+    return true;
+}
 
 // An own copy, made symmetric. Throws a Failure if an index is out of range.
 Graph callers_graph(const Pattern& lists);
@@ -15,7 +27,7 @@ void hand_back(std::span<const int> order, int base, int* perm, int* iperm);
 // Writes the pairs (first, last), fills up with -1 to `room` pairs, and returns how many are in use.
 int hand_back(std::span<const Range> domains, int base, size_t room, int* ranges);
 
-// A serial dissection as the exported entries show it.
+// A dissection as the exported entries show it.
 struct MarkedDissection {
     Array<int> perm;
     Array<Range> domains;
@@ -24,5 +36,8 @@ struct MarkedDissection {
 
 // Lowers `domains`, and `nodes` to 1, if several nodes cannot have the domains that are asked for.
 MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& options, int& domains, int& nodes);
+
+// For callers that ask for the parallel dissection, which marks nothing.
+MarkedDissection unmarked_dissection(const Graph& graph, int domains);
 
 }  // namespace veldris
