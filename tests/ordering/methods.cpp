@@ -1,0 +1,285 @@
+// The orderings as the main entry shows them.
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <veldris/ordering.h>
+
+#include <climits>
+#include <fstream>
+#include <map>
+#include <thread>
+
+#include "solver.hpp"
+#include "support/graphs.hpp"
+
+using namespace graphs;
+using harness::Problem;
+using harness::Solver;
+
+namespace {
+
+using Settings = std::map<int, int>;  // entries of iparam by number
+
+const Settings methods[] = {{{2, 0}}, {{2, 1}}, {{2, 2}}, {{2, 2}, {28, 1}}, {{2, 3}}, {{2, 4}}};
+
+Settings operator+(Settings settings, const Settings& more) {
+    for (auto [number, value] : more) settings[number] = value;
+    return settings;
+}
+
+Settings with_metis_words(int method, const std::array<int, 7>& words) {
+    Settings settings{{2, method}, {55, 1}};
+    for (int number = 56; int word : words) settings[number++] = word;
+    return settings;
+}
+
+void set(Solver& solver, const Settings& settings) {
+    for (auto [number, value] : settings) solver.iparam(number) = value;
+}
+
+std::vector<int> ordering_of(const Problem& problem, const Settings& settings, int threads = 1) {
+    Solver solver(problem, threads);
+    set(solver, settings);
+    EXPECT_EQ(solver.call(11), 0);
+    // Not by iparam(5), which the driver's defaults clear.
+    veldris_perm(solver.handle, &problem.type, &problem.n, solver.perm.data(), nullptr);
+    EXPECT_TRUE(is_permutation(solver.perm));
+    return solver.perm;
+}
+
+void expect_solved(const Problem& problem, const Settings& settings, int threads) {
+    SCOPED_TRACE(testing::Message() << "type " << problem.type << ", n " << problem.n << ", threads " << threads
+                                    << ", iparam " << testing::PrintToString(settings));
+    Solver solver(problem, threads);
+    set(solver, settings + Settings{{5, -1}});
+    const auto solution = solver.solve(13);
+    EXPECT_EQ(solution.error, 0);
+    EXPECT_LT(solution.backward_error, 1e-13);
+    EXPECT_TRUE(is_permutation(solver.perm, 1));
+}
+
+TEST(Methods, EachSolvesEveryKindOfMatrix) {
+    for (const Settings& method : methods)
+        for (int threads : {1, 8}) {
+            for (int type : {2, -2, -4, 1, 11, 13}) expect_solved(harness::grid(type, 15, 14, 9), method, threads);
+            for (int type : {-2, -4, 6})
+                expect_solved(harness::grid(type, 45, 40), method + Settings{{13, 1}}, threads);
+        }
+}
+
+TEST(Methods, EachOrdersGraphsThatResistCutting) {
+    const Lists cases[] = {mesh(2, 1),
+                           mesh(3, 1),
+                           mesh(3, 3),
+                           mesh(900, 1),
+                           Lists(500, {{7, 9}}),
+                           cliques(1, 130),
+                           cliques(150, 4),
+                           cliques(9, 50, true),
+                           random_graph(900, 500),
+                           random_graph(400, 4000),
+                           mesh_with_hubs(70, 70, 3)};
+    for (const Lists& graph : cases)
+        for (const Settings& method : methods)
+            for (int threads : {1, 8}) expect_solved(matrix_of(graph, threads == 1 ? 2 : 11), method, threads);
+}
+
+TEST(Methods, KeepTheFillLow) {
+    const Lists cube = mesh(40, 40, 40), square = mesh(400, 400), hubs = mesh_with_hubs(200, 200, 3);
+    const struct {
+        const Lists& graph;
+        std::map<int, double> millions;  // by method
+    } cases[] = {{cube, {{0, 23}, {1, 23}, {2, 16}, {3, 16}, {4, 23}}},
+                 {square, {{2, 5}, {3, 5}}},
+                 {hubs, {{0, 1.3}, {1, 1.5}, {2, 1.2}, {3, 1.2}, {4, 1.3}}}};
+    for (const auto& [graph, millions] : cases) {
+        const Problem problem = matrix_of(graph, 2);
+        for (auto [method, most] : millions)
+            EXPECT_LE(factor_entries(graph, ordering_of(problem, {{2, method}}, 8)) * 1e-6, most)
+                << "n " << graph.n << ", method " << method;
+    }
+}
+
+TEST(Methods, SettingsChooseTheOrdering) {
+    const Settings random_matching = with_metis_words(2, {1, 1, 2, 0, 1, 0, 1}), parallel{{28, 1}}, metis5{{2, 3}};
+    const struct {
+        const char* what;
+        Settings one, other;
+        bool same;
+    } cases[] = {
+        {"defaults replace the method", {{1, 0}, {2, 4}}, {{1, 0}, {2, 2}}, true},
+        {"narrow supernodes know no AMD", {{30, 1}, {2, 4}}, {{30, 1}, {2, 2}}, true},
+        {"AMD is not the minimum degree", {{2, 4}}, {{2, 0}}, false},
+        {"one part constrains nothing", {{2, 1}}, {{2, 0}}, true},
+        {"four parts do", {{2, 1}, {3, 4}}, {{2, 0}, {3, 4}}, false},
+        {"method 3 is never parallel", metis5 + parallel, metis5, true},
+        {"options count", random_matching, {{2, 2}}, false},
+        {"but only if switched on", random_matching + Settings{{55, 0}}, {{2, 2}}, true},
+        {"and not in parallel", random_matching + parallel, parallel, true},
+        {"method 3 always takes them", random_matching + metis5 + parallel, metis5, false},
+        {"zeros are defaults", with_metis_words(3, {}), metis5, true},
+        {"more domains, same tree", metis5 + Settings{{3, 8}}, metis5, true},
+    };
+    const Lists graph = mesh(60, 50);
+    const Problem problem = matrix_of(graph, 2);
+    auto fill = [&](const Settings& settings) { return factor_entries(graph, ordering_of(problem, settings)); };
+    for (const auto& [what, one, other, same] : cases) EXPECT_EQ(fill(one) == fill(other), same) << what;
+}
+
+TEST(Methods, TakeAnyMetisOptionsInSilence) {
+    const std::array<int, 7> cases[] = {{},
+                                        {1, 2, 1, 0, 0, 0, 3},
+                                        {2, 1, 2, 0, 2, 0, 1},
+                                        {3, 2, 1, 0, 3, 40, 2},
+                                        {4, 3, 3, 0, 1, 1, -5},
+                                        {-1, -1, -1, -1, -1, -1, -1},
+                                        {INT_MAX, INT_MAX, INT_MAX, 0, INT_MAX, INT_MAX, INT_MAX},
+                                        {INT_MIN, INT_MIN, INT_MIN, INT_MIN, INT_MIN, INT_MIN, INT_MIN}};
+    const Problem problem = matrix_of(mesh_with_hubs(40, 40, 2), -2);
+    testing::internal::CaptureStdout();
+    for (const auto& words : cases)
+        for (int method : {2, 3}) expect_solved(problem, with_metis_words(method, words), 4);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+}
+
+TEST(Methods, UnknownOnesAreRefused) {
+    for (const Settings& settings : {Settings{{2, 5}}, Settings{{2, -1}}, Settings{{2, 7}, {30, 64}}}) {
+        Solver solver(harness::grid(2, 5, 5));
+        set(solver, settings);
+        EXPECT_EQ(solver.call(11), -7) << testing::PrintToString(settings);
+    }
+}
+
+TEST(Methods, SurviveAPatternThatIsNotAsSymmetricAsDeclared) {
+    std::vector<harness::Entry> entries = harness::entries_of(harness::grid(1, 30, 30));
+    std::erase_if(entries, [](const harness::Entry& e) { return e.column < e.row && e.row % 3 == 0; });
+    for (const Settings& method : methods) {
+        Solver solver(harness::from_entries(1, 900, entries), 4);
+        set(solver, method);
+        const auto solution = solver.solve(13);
+        if (solution.error == 0) {
+            EXPECT_LT(solution.backward_error, 1e-13);
+        }
+    }
+}
+
+TEST(Constraints, TheCallersPermutationIsUsedOrRefused) {
+    std::vector<int> given = shifted(identity(400), 1);
+    std::ranges::shuffle(given, std::mt19937(1));
+    const int64_t entries = factor_entries(mesh(20, 20), shifted(given, -1));
+    for (int type : {2, -2, 1, 11})
+        for (int threads : {1, 8}) {
+            Solver solver(harness::grid(type, 20, 20), threads);
+            solver.iparam(5) = 1;
+            for (int bad : {given[0], 0, 401}) {
+                solver.perm = given;
+                solver.perm[17] = bad;
+                EXPECT_EQ(solver.call(11), -7) << "type " << type << ", entry " << bad;
+            }
+            solver.perm = given;
+            const auto solution = solver.solve(13);
+            EXPECT_EQ(solution.error, 0);
+            EXPECT_LT(solution.backward_error, 1e-13);
+            EXPECT_EQ(solver.perm, given);
+            EXPECT_GE(solver.iparam(18), entries);  // twice what any method leaves
+        }
+}
+
+TEST(Constraints, MarkedVerticesAndThenTheSchurBlockComeLast) {
+    const int n = 2000;
+    const std::vector<int> marked{0, 77, 1000, 1900};
+    for (const Settings& method : methods)
+        for (const Settings& constraint :
+             {Settings{{31, 1}, {38, 0}}, Settings{{31, 0}, {38, 25}}, Settings{{31, 1}, {38, 25}},
+              Settings{{31, 0}, {38, 25}, {51, 2}, {52, 2}}}) {
+            SCOPED_TRACE(testing::PrintToString(method + constraint));
+            Solver solver(harness::grid(-2, 50, 40), constraint.contains(51) ? 2 : 8);
+            set(solver, method + constraint + Settings{{5, -1}});
+            for (int v : marked) solver.perm[v] = 1;
+            ASSERT_EQ(solver.call(11), 0);
+            ASSERT_TRUE(is_permutation(solver.perm, 1));
+            const std::vector<int> order = shifted(solver.perm, -1);
+            const int schur = constraint.at(38);
+            EXPECT_EQ(std::vector(order.end() - schur, order.end()), shifted(identity(schur), n - schur));
+            if (constraint.at(31) == 0) continue;
+            EXPECT_THAT(std::vector(order.end() - schur - 4, order.end() - schur),
+                        testing::UnorderedElementsAreArray(marked));
+        }
+}
+
+TEST(HostProgram, KeepsItsRandomStreamAndSignalHandlers) {
+    struct sigaction own = {}, before = {}, after = {};
+    own.sa_sigaction = [](int, siginfo_t*, void*) {};
+    own.sa_flags = SA_SIGINFO | SA_RESTART;
+    sigaction(SIGTERM, &own, &before);
+    const Problem problem = harness::grid(2, 40, 40);
+    srand(99);
+    const int first = rand(), second = rand();
+    for (const Settings& method : {methods[1], methods[2], methods[4], with_metis_words(2, {3, 1, 2, 0, 3, 0, 1})}) {
+        srand(99);
+        EXPECT_EQ(rand(), first);
+        ordering_of(problem, method, 4);
+        EXPECT_EQ(rand(), second) << testing::PrintToString(method);
+    }
+    sigaction(SIGTERM, &before, &after);
+    EXPECT_EQ(after.sa_sigaction, own.sa_sigaction);
+    EXPECT_EQ(after.sa_flags & (SA_SIGINFO | SA_RESTART | SA_RESETHAND), own.sa_flags);
+}
+
+TEST(HostProgram, ThreadsThatAnalyseAtOnceGetTheSerialOrderings) {
+    const Problem problem = harness::grid(2, 70, 60);
+    std::vector<std::vector<int>> serial;
+    for (const Settings& method : methods) serial.push_back(ordering_of(problem, method, 2));
+    std::vector<std::jthread> threads;
+    for (size_t start = 0; start < serial.size(); ++start)
+        threads.emplace_back([&, start] {
+            for (size_t k = start; k < start + serial.size(); ++k)
+                EXPECT_EQ(ordering_of(problem, methods[k % serial.size()], 2), serial[k % serial.size()]);
+        });
+}
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they need an unlimited address space
+
+// Gives `attempt` more and more room until it returns something other than `no_memory`, then ends the process: with
+// status 0 if that was `success` and not the first attempt.
+void exit_when_memory_suffices(int no_memory, int success, auto attempt) {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit unlimited;
+    getrlimit(RLIMIT_AS, &unlimited);
+    for (size_t step = 0;; ++step) {
+        const rlimit limit{pages * getpagesize() + step * (512 << 10), unlimited.rlim_max};
+        setrlimit(RLIMIT_AS, &limit);
+        const int result = attempt();
+        setrlimit(RLIMIT_AS, &unlimited);
+        if (result != no_memory) _exit(result == success && step > 0 ? 0 : 1);
+    }
+}
+
+TEST(HostProgram, OutlivesALackOfMemory) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    auto analyse = [](const Settings& method) {
+        Solver solver(harness::grid(2, 200, 200));
+        set(solver, method);
+        exit_when_memory_suffices(-2, 0, [&] { return solver.call(11); });
+    };
+    for (const Settings& method : methods)
+        EXPECT_EXIT(analyse(method), testing::ExitedWithCode(0), "") << testing::PrintToString(method);
+
+    // METIS takes twice as much for a random graph as for a mesh.
+    auto dissect = [] {
+        const Lists graph = random_graph(30000, 120000);
+        std::vector<int> perm(graph.n), iperm(graph.n);
+        int domains = 1, ranges[2], count, nodes = 1;
+        exit_when_memory_suffices(-3, 1, [&] {
+            return METIS51VELDRIS_NodeND_veldris(&graph.n, graph.xadj.data(), graph.adjncy.data(), nullptr, nullptr,
+                                                 perm.data(), iperm.data(), &domains, ranges, &count, nullptr, &nodes);
+        });
+    };
+    EXPECT_EXIT(dissect(), testing::ExitedWithCode(0), "");
+}
+
+#endif
+
+}  // namespace
