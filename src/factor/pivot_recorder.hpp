@@ -30,6 +30,8 @@ public:
         return replacement;
     }
 
+    V sign_giver(int k, V pivot) { return V(thresholds_.sign_for(factor_.row_from[first_ + k], pivot)); }
+
     bool accept(int k, V pivot, V inverse) {
         if (factor_.has_determinant) tally_.log_determinant += logarithm(pivot);
         if (factor_.rule == PivotRule::cholesky) return std::real(pivot) > 0 && is_finite(pivot);

@@ -1,10 +1,13 @@
 #include "factor/thresholds.hpp"
 
+#include <cfloat>
+
 #include "common/threads.hpp"
 
 namespace veldris::numeric {
 namespace {
 
+constexpr double noise_in_roundings = 4096;  // the terms of a pivot may be well above the scale of its row
 constexpr int rows_of_piece = 2048;
 constexpr int stages = 7;  // the start, and three times the maxima and the new d
 
@@ -23,10 +26,27 @@ Thresholds::Thresholds(const Analysis& analysis, const Matrix& matrix, double la
       reciprocals_(memory),
       maxima_(has_diagonal(rule_) ? memory + analysis.n : nullptr) {}
 
+double Thresholds::sign_for(int position, Complex pivot) {
+    const double own = std::copysign(1, pivot.real());
+    if (!has_diagonal(rule_)) return own;
+    const int i = analysis_.perm[position], entry = matrix_.pattern.begin(i);
+    const bool stored = entry < matrix_.pattern.end(i) && matrix_.pattern.column(entry) == i;
+    const Complex given = !stored                 ? 0
+                          : is_real(matrix_.type) ? matrix_.values_as<double>()[entry]
+                                                  : matrix_.values_as<Complex>()[entry];
+    const double noise = noise_in_roundings * (single_precision_ ? FLT_EPSILON : DBL_EPSILON) * scale_at(position);
+    return modulus(pivot) <= noise && modulus(given) <= noise ? std::copysign(1, given.real()) : own;
+}
+
+double Thresholds::scale_at(int position) {
+    equilibrate();
+    const double d = 1 / reciprocals_[analysis_.perm[position]];
+    return d * d;
+}
+
 PivotFloor Thresholds::floor_at(int position) {
     if (!has_diagonal(rule_)) return PivotFloor::of(unit_, 1, rule_, single_precision_);
-    equilibrate();
-    const double d = 1 / reciprocals_[analysis_.perm[position]], scale = d * d;
+    const double scale = scale_at(position);
     const double root = beside_diagonal_ == 0 ? 1 : std::sqrt(beside_diagonal_);
     const double eps = std::clamp(unit_ * std::min(root, 1 / root), 0.1 * unit_ * scale, 10 * unit_ * scale);
     return PivotFloor::of(eps, scale, rule_, single_precision_);

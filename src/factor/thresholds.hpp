@@ -7,6 +7,10 @@
 // d equilibrates the values that are factorized: from d = 1, three times d_i := d_i sqrt(max_j |a_ij| / (d_i d_j)).
 // That takes three passes over the matrix, and most factorizations have no pivot near any threshold. So d is made when
 // the first pivot asks for it, by all the threads that ask.
+//
+// A replacement keeps the sign of the pivot, unless that sign means nothing: in a row without a diagonal entry to speak
+// of, a constraint, a pivot at the level of rounding errors is a zero, and takes the sign bit of that entry. While the
+// replacements in such rows agree, the entries grow by 1 / eps; with both signs they cancel and grow by 1 / eps^2.
 #pragma once
 
 #include <atomic>
@@ -26,8 +30,11 @@ public:
     double replacement(int position, double size) {
         return size <= bound_ ? floor_at(position).replacement_for(size) : 0;
     }
+    // The sign of that replacement, as 1 or -1.
+    double sign_for(int position, Complex pivot);
 
 private:
+    double scale_at(int position);
     PivotFloor floor_at(int position);
     void equilibrate();
     void do_piece(int stage, int begin, int end);

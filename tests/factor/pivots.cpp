@@ -25,6 +25,35 @@ TEST(Pivots, InertiaOfASaddlePointDoesNotDependOnItsUnits) {
         }
 }
 
+// Viscous flow on a staggered grid, the pressures first and the last of them fixed. Wherever the ordering closes a part
+// off, the pivot of its last pressure is 0 but for rounding.
+TEST(Pivots, ZerosWithRoundingErrorsDoNotSpoilTheRefinement) {
+    constexpr int side = 12, cells = side * side * side, pressures = cells - 1, n = pressures + 3 * cells;
+    constexpr int steps[] = {1, side, side * side};
+    const auto has_next = [](int cell, int step) { return cell / step % side + 1 < side; };
+    std::vector<Entry> entries;
+    for (int direction = 0; direction < 3; ++direction)
+        for (int cell = 0; cell < cells; ++cell) {
+            const int velocity = pressures + direction * cells + cell, next = cell + steps[direction];
+            entries.push_back({velocity, velocity, 6});
+            for (int step : steps)
+                if (has_next(cell, step)) entries.push_back({velocity, velocity + step, -1});
+            if (!has_next(cell, steps[direction])) continue;
+            entries.push_back({cell, velocity, -1. / side});
+            if (next < pressures) entries.push_back({next, velocity, 1. / side});
+        }
+    for (int bunch_kaufman : {0, 1})
+        for (double zero : {0., -0.}) {
+            Solver solver(from_entries(-2, n, entries));
+            for (int i = 0; i < pressures; ++i) value_at(solver.problem, i, i) = zero;
+            solver.iparam(21) = bunch_kaufman;
+            const auto solution = solver.solve(13, multiply(solver.problem, random_vector(solver.problem)));
+            EXPECT_GT(solver.iparam(14), 0);
+            EXPECT_EQ(solver.iparam(23), pressures);
+            EXPECT_LT(solution.backward_error, 1e-14) << "iparam(21) = " << bunch_kaufman << ", diagonal " << zero;
+        }
+}
+
 TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
     const Complex i(0, 1);
     const struct {
@@ -44,6 +73,7 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         {"eps follows large rows", {-2}, -8, {{1e10, 1e10}, {1e10, 1e10}}, 0, 1, 2, 0, 1e10 * 10},
         {"eps follows small rows", {-2}, 8, {{1e-10, 1e-10}, {1e-10, 1e-10}}, 0, 1, 2, 0, 1e-10 * 1e-17},
         {"the sign stays", {-2}, 8, {{1, 1}, {1, 1 - 1e-10}}, 0, 1, 1, 1, 1e-8},
+        {"even the sign of a last bit", {-2}, 8, {{1, 1}, {1, 1 - 0x1p-53}}, 0, 1, 1, 1, 1e-8},
         {"no threshold", {-2}, 0, {{1, 1}, {1, 1 - 0x1p-40}}, 0, 0, 1, 1, 0x1p-40},
         {"no threshold, exact zero", {-2}, 0, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
         {"no threshold, no inverse", {-2}, 0, {{1, 1e-200}, {1e-200, 1e-310}}, -4, 0, 0, 0, 0},
