@@ -9,13 +9,16 @@
 #ifndef ZEPH_H
 #define ZEPH_H
 
+#include "zeph/blocks.h"
 #include "zeph/dense.h"
+#include "zeph/factors.h"
 #include "zeph/linop.h"
 #include "zeph/lsqr.h"
 #include "zeph/perm.h"
 #include "zeph/precon.h"
 #include "zeph/report.h"
 #include "zeph/smat.h"
+#include "zeph/smat_utils.h"
 #include "zeph/solver.h"
 #include "zeph/vec.h"
 

@@ -48,6 +48,9 @@ struct Csr {
             if (columns[k] == j) return k;
         return absent;
     }
+    // The same for entry (i, j) of the whole matrix.
+    Index find_mirrored(Index i, Index j) const { return symmetric && i > j ? find(j, i) : find(i, j); }
+    V value_or_zero(Index k) const { return k == absent ? V() : value(k); }
 
     // f(i, j, k) for the stored entry (i, j) at position k.
     template <class F>
@@ -185,13 +188,16 @@ public:
         so_far().value(count_++) = value;
     }
     void end_row() { matrix_->ia[++row_] = count_; }
+    void end_rows_before(Index row) {
+        while (row_ < row) end_row();
+    }
 
     Index count() const { return count_; }
     Csr<V> so_far() const { return view<V>(*matrix_); }  // the ended rows; valid until the next add
 
     // Rows that were not ended are empty.
     NewCsr finish() {
-        while (row_ < matrix_->m) end_row();
+        end_rows_before(matrix_->m);
         set_room(*matrix_, count_, has_values<V>);
         return std::move(matrix_);
     }

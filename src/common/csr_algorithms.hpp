@@ -7,10 +7,10 @@
 
 namespace veldris {
 
-// Lists shorter than this are sorted by insertion, which is stable and needs no memory.
+// Lists shorter than this are sorted by insertion, which needs no memory.
 inline constexpr Index short_list = 40;
 
-// Sorts pairs (index, value) that lie in two arrays, by increasing key(index, value).
+// Sorts pairs (index, value) that lie in two arrays, by increasing key(index, value). Equal keys keep their order.
 template <class I, class V, class Key>
 void sort_pairs(I* indices, V* values, Index count, Key key) {
     if (count < short_list) {
@@ -27,7 +27,7 @@ void sort_pairs(I* indices, V* values, Index count, Key key) {
     }
     Scratch<std::pair<I, V>> pairs(count);
     for (Index k = 0; k < count; ++k) pairs[k] = {indices[k], values[k]};
-    std::ranges::sort(pairs, {}, [&](const auto& pair) { return key(pair.first, pair.second); });
+    std::ranges::stable_sort(pairs, {}, [&](const auto& pair) { return key(pair.first, pair.second); });
     for (Index k = 0; k < count; ++k) indices[k] = pairs[k].first, values[k] = pairs[k].second;
 }
 
@@ -54,19 +54,45 @@ NewCsr collect_sorted(Index rows, Index cols, bool symmetric, EachEntry each_ent
     return result;
 }
 
-// Drops each entry of the sorted rows that repeats a column, after merge(i, j, kept value, its value). Returns the
+// Drops each entry of the sorted rows that repeats a column, after absorb(i, j, kept value, its value). Returns the
 // number of entries left.
-template <class V, class Merge>
-Index merge_repeats(Csr<V> a, Merge merge) {
+template <class V, class Absorb>
+Index merge_repeats(Csr<V> a, Absorb absorb) {
     Index kept = 0, last_row = a.absent;
     return rebuild_rows(a, [&](Index i, Index j, V value) {
         const bool repeats = i == last_row && j == a.columns[kept - 1];
         if (repeats)
-            merge(i, j, a.value(kept - 1), value);
+            absorb(i, j, a.value(kept - 1), value);
         else
             last_row = i, ++kept;
         return !repeats;
     });
+}
+
+// f(i, j, position in a, position in b) for each place that either matrix stores, row by row and by increasing column;
+// the other's position may be `absent`. Rows are sorted.
+template <class V, class W, class F>
+void for_each_in_union(Csr<V> a, Csr<W> b, F f) {
+    constexpr Index absent = Csr<V>::absent;
+    for (Index i = 0; i < a.rows; ++i)
+        for (Index k = a.starts[i], l = b.starts[i]; k < a.starts[i + 1] || l < b.starts[i + 1];) {
+            const Index in_a = k < a.starts[i + 1] ? a.columns[k] : absent;
+            const Index in_b = l < b.starts[i + 1] ? b.columns[l] : absent;
+            f(i, std::min(in_a, in_b), in_a <= in_b ? k : absent, in_b <= in_a ? l : absent);
+            k += in_a <= in_b, l += in_b <= in_a;
+        }
+}
+
+// combine(entry of a, entry of b) on the union of the stored patterns, with 0 for what one of them lacks.
+template <class V, class Combine>
+NewCsr merge(Csr<V> a, Csr<V> b, Combine combine) {
+    CsrBuilder<std::invoke_result_t<Combine, V, V>> result(a.rows, a.cols, a.symmetric,
+                                                           uint64_t(a.entries()) + b.entries());
+    for_each_in_union(a, b, [&](Index i, Index j, Index k, Index l) {
+        result.end_rows_before(i);
+        result.add(j, combine(a.value_or_zero(k), b.value_or_zero(l)));
+    });
+    return result.finish();
 }
 
 // All nnz entries, whether the rows use them yet or not. Without values the copy is real.

@@ -221,7 +221,7 @@ void dmat_copy_trans_to(dmat* B, const dmat* A) {
     here.require(B, "B != NULL");
     here.require(A->m == B->n, "A->m == B->n");
     here.require(A->n == B->m, "A->n == B->m");
-    for_each_entry(panel(*A), [&](int i, int j, double value) { panel (*B)(j, i) = value; });
+    for_each_entry(panel(*A), [&](int i, int j, double value) { B->a[size_t(j) * B->n + i] = value; });
     copy_pivots(*B, *A);
 }
 
@@ -258,7 +258,7 @@ dmat* dmat_get_diag_block_from_smat(const smat* A, uint32_t bs, uint32_t start) 
     const NewCsr stored = copy_block(real_view(*A), start, end(A->m), start, end(A->n));
     Owned<dmat> block = new_dmat(bs, bs);
     clear(*block);
-    pattern(*stored).for_each([&](Index i, Index j, Index k) { panel (*block)(i, j) = stored->a[k]; });
+    pattern(*stored).for_each([&](Index i, Index j, Index k) { block->a[size_t(i) * bs + j] = stored->a[k]; });
     return block.release();
 }
 

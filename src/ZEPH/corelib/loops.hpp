@@ -11,6 +11,9 @@ namespace veldris::zeph {
 // The threads for a loop over so many stored numbers. Below 100,000 a team costs as much as it gains.
 inline int threads_for(uint64_t work) { return work < 100'000 || omp_in_parallel() ? 1 : omp_get_max_threads(); }
 
+// Rows with some 16,000 operations, of `work` in all.
+inline int64_t piece_of_rows(Index rows, uint64_t work) { return 1 + uint64_t(rows) * 16384 / (work + rows + 1); }
+
 inline constexpr int64_t vector_piece = 8192;
 
 // body(i) for all i below count, in any order.

@@ -32,19 +32,18 @@ void append(const char* prefix, const char* format, va_list arguments, const cha
         append(prefix, format, arguments, suffix); \
         va_end(arguments);                         \
     }
+#define EXPORTED_PRINTER(...) VELDRIS_EXPORT PRINTER(__VA_ARGS__)
 #define LINE_PRINTER(inner, exported, level, label)      \
     PRINTER(inner, level, "[VELDRIS/ML]>> " label, "\n") \
-    VELDRIS_EXPORT PRINTER(exported, level, "[VELDRIS/ML]>> " label, "\n")
+    EXPORTED_PRINTER(exported, level, "[VELDRIS/ML]>> " label, "\n")
 
+EXPORTED_PRINTER(_zeph_print_debug_msg, 2, "", "")
 LINE_PRINTER(log_error, _zeph_print_error_msg, 1, "ERROR: ")
 LINE_PRINTER(log_warning, _zeph_print_warn_msg, 1, "WARNING: ")
 LINE_PRINTER(log_statistics, _zeph_print_stat_msg, 1, "")
 LINE_PRINTER(log_iteration, _zeph_print_iter_msg, 2, "")
-VELDRIS_EXPORT PRINTER(_zeph_print_debug_msg, 2, "", "")
 
-    void log_blank_line() {
-    log_statistics("%s", "");
-}
+void log_blank_line() { log_statistics("%s", ""); }
 
 void Source::debug(const char* format, ...) const {
     if (!logs(2)) return;

@@ -70,9 +70,13 @@ smat* wrap(NewCsr arrays, Index* ia, Index* ja, double* values, int base) {
 
 Owned<smat> as_smat(NewCsr arrays) {
     Owned<smat> a = new_record<smat>();
-    a->op = {0, 0, a.get(), "new_mat", operator_entry<smat, multiply>, operator_entry<smat, multiply_transposed>};
-    replace(*a, std::move(arrays));
+    renew(*a, std::move(arrays));
     return a;
+}
+
+void renew(smat& a, NewCsr arrays) {
+    replace_arrays(a, std::move(arrays));
+    a.op = {a.m, a.n, &a, "new_mat", operator_entry<smat, multiply>, operator_entry<smat, multiply_transposed>};
 }
 
 void replace(smat& a, NewCsr arrays) {
@@ -158,7 +162,7 @@ smat* smat_complex_to_real(const smat* A) {
 smat* smat_copy_trans(const smat* A) { return transposed(*A).release(); }
 
 void smat_trans(smat* A) {
-    if (!A->sym) replace(*A, transpose_general(*A));
+    if (!A->sym) renew(*A, transpose_general(*A));
 }
 
 void smat_to_c_indexing(smat* A) { count_from_zero(*A); }

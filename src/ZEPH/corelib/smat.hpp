@@ -23,6 +23,7 @@ inline Csr<double> real_view(const smat& a, const char* function = __builtin_FUN
 
 Owned<smat> as_smat(NewCsr arrays);
 void replace(smat& a, NewCsr arrays);  // the record stays where it is, and its operator header follows the new shape
+void renew(smat& a, NewCsr arrays);    // the same, with the header of a new matrix
 
 Owned<smat> new_smat(Index m, Index n, Index room, int type);
 Owned<smat> new_factor(Index m, Index n, Index entries, int type);  // room for up to 14 times the entries

@@ -8,9 +8,6 @@ namespace {
 
 constexpr const Source& here = smat_source;
 
-// Rows with some 16,000 operations, of `work` in all.
-int64_t rows_per_piece(Index rows, uint64_t work) { return 1 + uint64_t(rows) * 16384 / (work + rows + 1); }
-
 // y = alpha A x + beta y
 template <class V>
 void multiply_rows(Csr<V> a, const V* x, V* y, double alpha, double beta) {
@@ -21,7 +18,7 @@ void multiply_rows(Csr<V> a, const V* x, V* y, double alpha, double beta) {
             y[i] = beta == 0 ? alpha * sum : beta * y[i] + alpha * sum;
         }
     };
-    for_each_piece(threads_for(a.entries()), a.rows, rows_per_piece(a.rows, a.entries()), piece);
+    for_each_piece(threads_for(a.entries()), a.rows, piece_of_rows(a.rows, a.entries()), piece);
 }
 
 // y += alpha A x, from the upper triangle
@@ -57,10 +54,7 @@ void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alp
         const V* in = entries<V>(saved ? *saved : x).data();
         V* out = entries<V>(y).data();
         if (!a.symmetric && !transposed) return multiply_rows(a, in, out, alpha, beta);
-        if (beta == 0)
-            clear(y);
-        else if (beta != 1)
-            scale(y, beta);
+        prepare_sum(y, beta);
         if (a.symmetric)
             add_symmetric(a, in, out, alpha);
         else
@@ -75,7 +69,7 @@ public:
     SparseProduct(Csr<V> a, Csr<V> b) : a_(a), b_(b) {
         uint64_t work = 0;
         a.for_each([&](Index, Index j, Index) { work += b.length(j); });
-        piece_ = rows_per_piece(a.rows, work);
+        piece_ = piece_of_rows(a.rows, work);
         // Each thread has a slot for every column, which has to be worth its clearing.
         threads_ = int(std::clamp<uint64_t>(work / (uint64_t(b.cols) + 1), 1, threads_for(work)));
         slots_.resize(size_t(threads_) * b.cols);

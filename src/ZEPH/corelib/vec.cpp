@@ -142,6 +142,13 @@ void fill(vec& v, double value) {
 
 void scale(vec& v, double alpha) { copy_scaled(v, alpha, v); }
 
+void prepare_sum(vec& y, double beta) {
+    if (beta == 0)
+        clear(y);
+    else if (beta != 1)
+        scale(y, beta);
+}
+
 void copy_scaled(vec& to, double alpha, const vec& x) {
     require_room(to, x);
     scale_into(to.v, alpha, doubles(x));

@@ -44,9 +44,10 @@ void copy(vec& to, const vec& from);  // real into complex too
 void clear(vec& v);
 void fill(vec& v, double value);
 void scale(vec& v, double alpha);
-void copy_scaled(vec& to, double alpha, const vec& x);                         // to = alpha x
-void copy_scaled(vec& to, Complex alpha, const vec& x);                        // complex vectors
-void axpby(vec& to, double alpha, const vec& x, double beta, const vec& y);    // to = alpha x + beta y
+void prepare_sum(vec& y, double beta);                                       // y = beta y, without reading y for beta 0
+void copy_scaled(vec& to, double alpha, const vec& x);                       // to = alpha x
+void copy_scaled(vec& to, Complex alpha, const vec& x);                      // complex vectors
+void axpby(vec& to, double alpha, const vec& x, double beta, const vec& y);  // to = alpha x + beta y
 void axpby(vec& to, Complex alpha, const vec& x, Complex beta, const vec& y);  // complex vectors
 void multiply_entries(vec& to, const vec& v, const vec& factors);              // a complex v may have real factors
 void divide_entries(vec& v, const vec& real_divisors);
@@ -59,6 +60,12 @@ double norm(const vec& v);                        // Euclidean, safe from overfl
 
 // The larger of two magnitudes, where NaN is larger than all.
 inline double larger(double a, double b) { return b > a || b != b ? b : a; }
+// The modulus as a key for sorting and choosing: NaN, which has no order, counts as infinite.
+template <class V>
+double sorting_size(V value) {
+    const double size = modulus(value);
+    return std::isnan(size) ? HUGE_VAL : size;
+}
 // NaN agrees with nothing, an infinity with itself.
 template <class V>
 bool agree(V a, V b, double tolerance) {
