@@ -2,7 +2,7 @@
 // needs the operator. Inner products never conjugate.
 #pragma once
 
-#include "solve/vectors.hpp"
+#include "common/vectors.hpp"
 
 namespace veldris {
 

@@ -8,11 +8,9 @@
 namespace veldris {
 namespace {
 
-Vectors of_length(int64_t length) { return {std::max<int64_t>(length, 0), usable_threads(0)}; }
-
 template <class V>
 double accumulate(int length, const V* x, V* y) {
-    return of_length(length).sum([=](int64_t i) {
+    return Vectors::of_length(length).sum([=](int64_t i) {
         y[i] += x[i];
         return modulus(x[i]);
     });
@@ -22,7 +20,7 @@ double accumulate(int length, const V* x, V* y) {
 
 #define VECTOR_ENTRIES(copy_name, copy_back_name, add_name, V)                        \
     VELDRIS_EXPORT void copy_name(const int* length, const V* x, V* y) {              \
-        of_length(*length).each([=](int64_t i) { y[i] = x[i]; });                     \
+        Vectors::of_length(*length).each([=](int64_t i) { y[i] = x[i]; });            \
     }                                                                                 \
     VELDRIS_ALIAS(copy_back_name, copy_name)                                          \
     VELDRIS_EXPORT void add_name(const int* length, const V* x, V* y, double* size) { \
@@ -41,7 +39,7 @@ VELDRIS_EXPORT void wr_test_cgs_(const char* format, const int* count, const dou
 VELDRIS_EXPORT void c_cgs_i_(const int* columns, const int* n, const Complex*, Complex*, Complex* q, Complex* p,
                              Complex*, const Complex*, int* status, int* steps, CgsCoefficients<Complex>* c) {
     *status = *steps = 0;
-    of_length(int64_t(*n) * *columns).each([=](int64_t i) { q[i] = p[i] = 0; });
+    Vectors::of_length(int64_t(*n) * *columns).each([=](int64_t i) { q[i] = p[i] = 0; });
     for (int j = 0; j < *columns; ++j) c[j].rho_old = 1;
 }
 
@@ -52,9 +50,10 @@ VELDRIS_EXPORT void c_cgs_i_(const int* columns, const int* n, const Complex*, C
         *steps += steps_begun;                                                                                       \
         *status = no_breakdown;                                                                                      \
         for (int64_t j = 0, at = 0; j < *columns && *status == no_breakdown; ++j, at += *n)                          \
-            *status = CgsStep<Complex>{of_length(*n), *steps == 1, c[j],   r + at, shadow + at,                      \
-                                       x + at,        q + at,      p + at, v + at}                                   \
-                          .half();                                                                                   \
+            *status =                                                                                                \
+                CgsStep<Complex>{                                                                                    \
+                    Vectors::of_length(*n), *steps == 1, c[j], r + at, shadow + at, x + at, q + at, p + at, v + at}  \
+                    .half();                                                                                         \
     }
 CGS_HALF_STEP(c_cgs_a_, direct, 1)
 CGS_HALF_STEP(c_cgs_b_, advance, 0)
@@ -66,10 +65,10 @@ VELDRIS_EXPORT void c_cgstep1_() { std::exit(0); }
 VELDRIS_EXPORT void c_cgstep2_(const int* columns, const int* n, int* status, double* rho, double* alpha, double* x,
                                double* r, const double* w, double* p, const double* epsilon) {
     for (int64_t j = 0, at = 0; j < *columns; ++j, at += *n) {
-        if (advance_cg(of_length(*n), rho[j], *epsilon, *alpha, x + at, r + at, w + at, p + at)) continue;
+        if (advance_cg(Vectors::of_length(*n), rho[j], *epsilon, *alpha, x + at, r + at, w + at, p + at)) continue;
         *status = -1;
         std::fill_n(rho, *columns, 0.);
-        return of_length(int64_t(*n) * *columns).each([=](int64_t i) { p[i] = r[i] = 0; });
+        return Vectors::of_length(int64_t(*n) * *columns).each([=](int64_t i) { p[i] = r[i] = 0; });
     }
 }
 

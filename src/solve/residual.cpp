@@ -1,7 +1,7 @@
 // The exported products: a residual without a handle, and the two products of the refinement.
 #include "common/export.hpp"
+#include "common/vectors.hpp"
 #include "solve/product.hpp"
-#include "solve/vectors.hpp"
 
 namespace veldris {
 namespace {

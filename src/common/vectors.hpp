@@ -15,6 +15,9 @@ struct Vectors {
     int64_t length;
     int threads;
 
+    // For exported entries that are told no number of threads. A negative length counts as 0.
+    static Vectors of_length(int64_t length) { return {std::max<int64_t>(length, 0), usable_threads(0)}; }
+
     // Calls step(i) for every index.
     template <class Step>
     void each(Step step) const {
