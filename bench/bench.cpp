@@ -6,6 +6,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "iterative.hpp"
 #include "machine.hpp"
 #include "solver.hpp"
 
@@ -18,6 +19,7 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   TYPE            the matrix type; without it 2 for a grid, and for a file what its header says
   --threads 1,8   one row for each number (default: all threads)
   --seconds S     repeat each numerical phase for so long and take the best time (default 1)
+  --iterative N   time the iterative methods instead, in runs of at most N steps
   K=V             iparam(K) = V, for example 21=1 13=1
 )";
 
@@ -26,6 +28,7 @@ struct Request {
     int type = 0;
     std::vector<int> threads{omp_get_max_threads()};
     double seconds = 1;
+    int iterative_steps = 0;
     std::vector<std::pair<int, int>> settings;
 };
 
@@ -42,6 +45,8 @@ Request parse(int argc, char** argv) {
             for (std::string item; std::getline(list, item, ',');) request.threads.push_back(std::stoi(item));
         } else if (word == "--seconds" && i + 1 < argc) {
             request.seconds = std::stod(argv[++i]);
+        } else if (word == "--iterative" && i + 1 < argc) {
+            request.iterative_steps = std::stoi(argv[++i]);
         } else if (std::sscanf(argv[i], "%d=%d", &number, &value) == 2 && number >= 1 && number <= 64) {
             request.settings.emplace_back(number, value);
         } else if (i != 2 || std::sscanf(argv[i], "%d", &request.type) != 1) {
@@ -104,6 +109,10 @@ int main(int argc, char** argv) try {
     omp_set_num_threads(std::ranges::max(request.threads));
     std::printf("%s: type %d, %d rows, %d stored entries\n", request.name.c_str(), problem.type, problem.n,
                 problem.entries());
+    if (request.iterative_steps > 0) {
+        measure_iterative(problem, request.threads, request.iterative_steps, request.seconds);
+        return 0;
+    }
     std::puts(
         "        analysis   entries  factorize (s)                         solve (ms)              memory     pivots"
         "           refined\n"
