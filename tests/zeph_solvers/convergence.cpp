@@ -54,20 +54,34 @@ TEST(Krylov, TakesTheStepsOfTheTextbookMethods) {
     }
 }
 
+// Sends the last entry of each row to any later column, so that every thread has terms for the rows of all others.
+Held<smat> with_far_entries(Held<smat> a) {
+    std::mt19937 random(1);
+    for (uint32_t i = 0; i < a->m; ++i)
+        if (uint32_t& column = a->ja[a->ia[i + 1] - 1]; column > i) column += random() % (a->n - column);
+    return a;
+}
+
 TEST(Krylov, GivesTheSameBitsOnAnyNumberOfThreads) {
-    const auto a = Grid{320}.matrix();
-    const auto p = preconditioner("DUMMY", *a);
-    const Values b = random_values(a->m);
     const int most = omp_get_max_threads();
-    for (const Method& method : all_methods()) {
-        SCOPED_TRACE(method.name);
-        const auto on = [&](int threads) {
-            omp_set_num_threads(threads);
-            return solve(method.name, *a, b, {.p = p.get(), .maxiter = 8, .restart = 6});
-        };
-        const Outcome one = on(1), three = on(3);
-        EXPECT_TRUE(one.x == three.x);
-        EXPECT_EQ(one.relres, three.relres);
+    for (int type : {SMAT_GENERAL, SMAT_SYMMETRIC, SMAT_COMPLEX_SYMMETRIC}) {
+        const auto a = with_far_entries(Grid{.side = 320, .imaginary = 0.3, .type = type}.matrix());
+        const auto p = preconditioner("DUMMY", *a);
+        const Values b = random_values(a->is_complex ? 2 * a->m : a->m);
+        for (const Method& method : all_methods()) {
+            if (a->is_complex && method.name != "SQMR") continue;
+            SCOPED_TRACE(testing::Message() << method.name << ", type " << type);
+            const auto on = [&](int threads) {
+                omp_set_num_threads(threads);
+                return solve(method.name, *a, b, {.p = p.get(), .maxiter = 12, .restart = 10});
+            };
+            const Outcome one = on(1);
+            for (int threads : {3, 8}) {
+                const Outcome many = on(threads);
+                EXPECT_TRUE(one.x == many.x) << threads;
+                EXPECT_EQ(one.relres, many.relres) << threads;
+            }
+        }
     }
     omp_set_num_threads(most);
 }

@@ -15,6 +15,8 @@ TEST(Preconditioner, EveryNameGivesARecordThatCanBeFreedUnused) {
         ASSERT_TRUE(p) << entry.name;
         EXPECT_EQ(p->create, entry.create) << entry.name;
         without_transpose += !p->apply_trans;
+        const std::string name = entry.name;
+        EXPECT_EQ(p->options && p->options->use_mps == 1, name == "ILUT" || name == "ILUC" || name == "MPS_DIAG");
     }
     EXPECT_EQ(without_transpose, 14);
     EXPECT_STREQ(Held<precon>(precon_new_by_name("ichol"))->name, "CHOLESKY");

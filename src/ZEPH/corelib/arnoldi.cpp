@@ -18,20 +18,49 @@ void add_multiple(double* __restrict to, double factor, const double* __restrict
     for (int64_t i = 0; i < count; ++i) to[i] += factor * v[i];
 }
 
-template <class Isa>
-double inner_product(const double* a, const double* b, int64_t count) {
-    using Lanes = Vector<double, Isa>;
-    constexpr int width = sizeof(Lanes) / sizeof(double), chains = 4;
-    Lanes parts[chains] = {};
-    int64_t i = 0;
-    while (i + chains * width <= count)
-        for (int chain = 0; chain < chains; ++chain, i += width)
-            parts[chain] += *reinterpret_cast<const Lanes*>(a + i) * *reinterpret_cast<const Lanes*>(b + i);
-    const Lanes all = (parts[0] + parts[1]) + (parts[2] + parts[3]);
-    double sum = 0;
-    for (int lane = 0; lane < width; ++lane) sum += all[lane];
-    for (; i < count; ++i) sum += a[i] * b[i];
-    return sum;
+// Some rows of Count vectors. Memory delivers several streams at once much faster than one after the other.
+template <int Count>
+struct Group {
+    const double* v[Count];
+    int64_t rows;
+
+    void add_to(double* __restrict to, const double* y, double sign) const {  // to += sign V y
+        double factors[Count];
+        for (int k = 0; k < Count; ++k) factors[k] = sign * y[k];
+        for (int64_t i = 0; i < rows; ++i) {
+            double sum = to[i];
+            for (int k = 0; k < Count; ++k) sum += factors[k] * v[k][i];
+            to[i] = sum;
+        }
+    }
+
+    template <class Isa>
+    void project(Isa, const double* w, double* y) const {  // y = V' w
+        using Lanes = Vector<double, Isa>;
+        constexpr int width = sizeof(Lanes) / sizeof(double);
+        Lanes parts[Count] = {};
+        int64_t i = 0;
+        for (; i + width <= rows; i += width)
+            for (int k = 0; k < Count; ++k)
+                parts[k] += *reinterpret_cast<const Lanes*>(w + i) * *reinterpret_cast<const Lanes*>(v[k] + i);
+        for (int k = 0; k < Count; ++k) {
+            double sum = 0;
+            for (int lane = 0; lane < width; ++lane) sum += parts[k][lane];
+            for (int64_t rest = i; rest < rows; ++rest) sum += w[rest] * v[k][rest];
+            y[k] = sum;
+        }
+    }
+};
+
+// use(group, k) for the vectors from k to count - 1, in groups as large as possible.
+template <int Count = 8, class Use>
+void for_each_group(const Basis& basis, size_t k, size_t count, int64_t begin, int64_t end, Use use) {
+    for (; k + Count <= count; k += Count) {
+        Group<Count> group{{}, end - begin};
+        for (int member = 0; member < Count; ++member) group.v[member] = basis[k + member].v + begin;
+        use(group, k);
+    }
+    if constexpr (Count > 1) for_each_group<Count / 2>(basis, k, count, begin, end, use);
 }
 
 }  // namespace
@@ -46,11 +75,12 @@ Coordinates Basis::sweep(const vec& v, const Coordinates& y, double sign, size_t
     const size_t pieces = (length_ + rows_per_piece - 1) / rows_per_piece;
     Coordinates parts(pieces * projected), sums(projected);
     for_each_piece(threads_for(uint64_t(length_) * size_), length_, rows_per_piece, [&](int64_t begin, int64_t end) {
-        with_widest_vectors([&]<class Isa>(Isa) {
+        with_widest_vectors([&](auto isa) {
             double *rows = v.v + begin, *part = parts.data() + begin / rows_per_piece * projected;
-            for (size_t k = 0; k < y.size(); ++k) add_multiple(rows, sign * y[k], vectors_[k]->v + begin, end - begin);
-            for (size_t k = 0; k < projected; ++k)
-                part[k] = inner_product<Isa>(rows, vectors_[k]->v + begin, end - begin);
+            for_each_group(*this, 0, y.size(), begin, end,
+                           [&](auto group, size_t k) { group.add_to(rows, &y[k], sign); });
+            for_each_group(*this, 0, projected, begin, end,
+                           [&](auto group, size_t k) { group.project(isa, rows, part + k); });
         });
     });
     for (size_t piece = 0; piece < pieces; ++piece)

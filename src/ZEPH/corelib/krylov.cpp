@@ -38,15 +38,21 @@ void log_start(const vec& x, const vec& r) {
 Run::Run(const Source& source, const Task& given, Data data, const char* function)
     : task(checked(source, given, data, function)), x(*task.x), b(*task.b), b_norm(norm(b)), source_(source) {
     set_reference(b_norm);
+    if (task.a) matrix_.emplace(*task.a);
 }
 
 void Run::multiply(vec& y, const vec& v) const {
-    task.a ? zeph::multiply(y, *task.a, v) : zeph::multiply(y, *task.op, v);
+    matrix_ ? matrix_->multiply(y, v) : zeph::multiply(y, *task.op, v);
     if (task.shift != 0) add_scaled(y, -task.shift, v);
 }
 
 void Run::residual(vec& r, const vec& of) const {
-    task.a ? zeph::residual(r, *task.a, of, b) : zeph::residual(r, *task.op, of, b);
+    if (matrix_) {
+        copy(r, b);
+        matrix_->multiply(r, of, -1, 1);
+    } else {
+        zeph::residual(r, *task.op, of, b);
+    }
     if (task.shift != 0) add_scaled(r, task.shift, of);
 }
 

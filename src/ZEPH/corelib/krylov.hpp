@@ -4,6 +4,8 @@
 // goes through Run::finish, which holds the residual that the recurrences claim against the true one.
 #pragma once
 
+#include <optional>
+
 #include "ZEPH/corelib/solvers.hpp"
 
 namespace veldris::zeph {
@@ -81,6 +83,7 @@ private:
 
     const Source& source_;
     Timer timer_;
+    std::optional<RepeatedProduct> matrix_;  // none with an operator
     double reference_, first_norm_ = 0, norm_ = 0, relres_ = 0, rate_ = 0;
     double best_relres_ = no_best;
     int steps_ = 0, steps_since_best_ = 0;

@@ -26,7 +26,7 @@ public:
 
     void apply(vec& out, const vec& in) const {
         log_statistics("apply diag preconditioner created..");
-        multiply_entries(out, in, inverse_);
+        multiply_entries(out, part(in, 0, std::min(in.n, out.n)), inverse_);
     }
 
 private:

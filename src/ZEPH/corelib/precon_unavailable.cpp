@@ -78,10 +78,15 @@ vec* precon_bainv(vec* dst, precon* P, const vec* b) {
 }
 
 // After the transposed apply come the defaults of dpar and of ipar.
-#define UNAVAILABLE(kind, name, transposed, ...)                                                            \
-    constinit const precon kind##_class = class_record(                                                     \
-        name, {precon_##kind##_create, refuse_setup, refuse_apply, transposed} __VA_OPT__(, ) __VA_ARGS__); \
+#define REFUSING_CLASS(kind, name, transposed, ...)     \
+    constinit const precon kind##_class = class_record( \
+        name, {precon_##kind##_create, refuse_setup, refuse_apply, transposed} __VA_OPT__(, ) __VA_ARGS__);
+#define UNAVAILABLE(kind, ...)        \
+    REFUSING_CLASS(kind, __VA_ARGS__) \
     precon* precon_##kind##_create() { return new_precon(kind##_class).release(); }
+#define UNAVAILABLE_WITH_OPTIONS(kind, ...) \
+    REFUSING_CLASS(kind, __VA_ARGS__)       \
+    precon* precon_##kind##_create() { return with_options(new_precon(kind##_class)).release(); }
 
 UNAVAILABLE(aml, "AML", nullptr)
 UNAVAILABLE(amg, "AMG", nullptr, {}, {1})
@@ -91,9 +96,9 @@ UNAVAILABLE(block_gs, "BLOCKGS", nullptr, {1}, {3, 0, 10})
 UNAVAILABLE(augblock, "AUGBLOCK", refuse_apply)
 UNAVAILABLE(cp_direct, "CP_DIRECT", nullptr, {}, {-1})
 UNAVAILABLE(schilders, "SCHILDERS", refuse_apply)
-UNAVAILABLE(mps_diag, "MPS_DIAG", refuse_apply)
-UNAVAILABLE(ilut, "ILUT", nullptr, {1e-4}, {30})
-UNAVAILABLE(iluc, "ILUC", nullptr, {0.005, 10, 1e-8}, {0, 1})
+UNAVAILABLE_WITH_OPTIONS(mps_diag, "MPS_DIAG", refuse_apply)
+UNAVAILABLE_WITH_OPTIONS(ilut, "ILUT", nullptr, {1e-4}, {30})
+UNAVAILABLE_WITH_OPTIONS(iluc, "ILUC", nullptr, {0.005, 10, 1e-8}, {0, 1})
 UNAVAILABLE(ilu0, "ILU0", nullptr)
 UNAVAILABLE(cholesky, "CHOLESKY", refuse_apply, {0.0015})
 UNAVAILABLE(ldlt, "LDLT", refuse_apply, {0.0015})

@@ -85,6 +85,12 @@ Owned<precon> new_precon(const char* name) {
     return Owned<precon>(k < 0 ? nullptr : own_preconditioners[k].create());
 }
 
+Owned<precon> with_options(Owned<precon> p) {
+    p->options = new_zeros<precon_options>(1);
+    p->options->use_mps = 1;
+    return p;
+}
+
 void free_record(precon* p, int) {
     if (precon_options* options = p ? p->options : nullptr) {
         discard(options->col_perm);
@@ -95,8 +101,6 @@ void free_record(precon* p, int) {
     }
     std::free(p);
 }
-
-bool set_up(precon& p, smat& a) { return !p.setup || p.setup(&p, &a); }
 
 void precondition(vec& out, precon* p, const vec& in) { p ? apply_afresh(p->apply, out, p, in) : copy(out, in); }
 

@@ -23,8 +23,8 @@ inline constexpr Source precons_source{"src/ZEPH/corelib/precons"};
 inline constexpr char no_transposed_apply[] = "Preconditioner doesn't support transposed solution.";
 
 Owned<precon> new_precon(const precon& class_record);
-Owned<precon> new_precon(const char* name);  // null if no kind has that name
-bool set_up(precon& p, smat& a);
+Owned<precon> new_precon(const char* name);   // null if no kind has that name
+Owned<precon> with_options(Owned<precon> p);  // for the kinds that begin with a matching
 
 // out = inv(M) in, where no preconditioner is the identity; out is not in. Relaxation kinds start from what their
 // output holds, so these clear it first: a Krylov method needs the same operator in every step.

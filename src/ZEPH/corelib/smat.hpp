@@ -40,6 +40,33 @@ void multiply(vec& y, const smat& a, const vec& x, double alpha = 1, double beta
 void multiply_transposed(vec& y, const smat& a, const vec& x, double alpha = 1, double beta = 0);
 void residual(vec& r, const smat& a, const vec& x, const vec& b);  // r = b - A x
 
+// Consecutive rows of a square matrix, and the columns with the same numbers.
+struct Band {
+    struct Entry {
+        Index row, position;
+    };
+    Index begin = 0, end = 0;
+    std::vector<std::vector<Entry>> leaving;  // its entries in the columns of each other band
+
+    auto holder() const {
+        return [first = begin, count = end - begin](Index j) { return j - first < count; };
+    }
+};
+using Bands = std::vector<Band>;
+
+// For many products with one matrix, or with its transpose. They have the bits of the functions above, but use all
+// threads also where a row adds into others. That takes 8 bytes for each entry that leaves its band, if they are there.
+class RepeatedProduct {
+public:
+    explicit RepeatedProduct(const smat& a, bool transposed = false);
+    void multiply(vec& y, const vec& x, double alpha = 1, double beta = 0) const;
+
+private:
+    const smat& a_;
+    bool transposed_;
+    Bands bands_;
+};
+
 Owned<smat> product(const smat& a, const smat& b);  // general storage only
 
 }  // namespace veldris::zeph

@@ -1,5 +1,6 @@
 // Products of a sparse matrix. Where each row of the result is a sum of its own (A x with general storage, A B), rows
-// are computed in parallel. A' x and symmetric storage add into other rows, and stay on one thread.
+// are computed in parallel. A' x and symmetric storage add into other rows, and stay on one thread unless the matrix
+// has been cut into bands.
 #include "ZEPH/corelib/loops.hpp"
 #include "ZEPH/corelib/smat.hpp"
 
@@ -21,32 +22,41 @@ void multiply_rows(Csr<V> a, const V* x, V* y, double alpha, double beta) {
     for_each_piece(threads_for(a.entries()), a.rows, piece_of_rows(a.rows, a.entries()), piece);
 }
 
-// y += alpha A x, from the upper triangle
-template <class V>
-void add_symmetric(Csr<V> a, const V* x, V* y, double alpha) {
-    for (Index i = 0; i < a.rows; ++i) {
-        const V own = alpha * x[i];
-        V sum = 0;
-        for (Index k : a.row(i)) {
-            const Index j = a.columns[k];
-            const V value = a.values[k];
-            sum += value * x[j];
-            if (j != i) y[j] += value * own;
+// y += alpha A x from the upper triangle, and y += alpha A' x otherwise: the terms of rows `begin` to `end` - 1 that go
+// to places j of y with ours(j).
+template <class V, class Ours>
+void scatter_rows(Csr<V> a, const V* x, V* y, double alpha, Index begin, Index end, Ours ours) {
+    const auto pass = [&](auto symmetric) {
+        for (Index i = begin; i < end; ++i) {
+            const V own = alpha * x[i];
+            V sum = 0;
+            for (size_t k = a.starts[i], last = a.starts[i + 1]; k < last; ++k) {
+                const Index j = a.columns[k];
+                const V value = a.values[k];
+                if (symmetric) sum += value * x[j];
+                if (!(symmetric && j == i) && ours(j)) y[j] += value * own;
+            }
+            if (symmetric) y[i] += alpha * sum;
         }
-        y[i] += alpha * sum;
-    }
+    };
+    a.symmetric ? pass(std::true_type()) : pass(std::false_type());
 }
 
-// y += alpha A' x
+// Each thread sums one band of y, from all rows in their order: the bits are those of one thread.
 template <class V>
-void add_transposed(Csr<V> a, const V* x, V* y, double alpha) {
-    for (Index i = 0; i < a.rows; ++i) {
-        const V own = alpha * x[i];
-        for (Index k : a.row(i)) y[a.columns[k]] += a.values[k] * own;
-    }
+void scatter_by_bands(Csr<V> a, const V* x, V* y, double alpha, const Bands& bands) {
+    for_each_piece(bands.size(), bands.size(), 1, [&](size_t to, size_t) {
+        for (size_t from = 0; from < bands.size(); ++from) {
+            const Band& band = bands[from];
+            if (from == to) scatter_rows(a, x, y, alpha, band.begin, band.end, band.holder());
+            for (const auto [i, k] : band.leaving[to]) y[a.columns[k]] += a.values[k] * (alpha * x[i]);
+        }
+    });
 }
 
-void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alpha, double beta) {
+void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alpha, double beta, const Bands& bands) {
+    here.require((transposed ? matrix.m : matrix.n) == x.n, transposed ? "A->m == x->n" : "A->n == x->n");
+    here.require((transposed ? matrix.n : matrix.m) == y.n, transposed ? "A->n == y->n" : "A->m == y->n");
     here.require(!x.is_complex == !matrix.is_complex, "A->is_complex == x->is_complex");
     here.require(!y.is_complex == !matrix.is_complex, "A->is_complex == y->is_complex");
     const Owned<vec> saved = x.v == y.v ? copy(x) : nullptr;
@@ -55,11 +65,33 @@ void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alp
         V* out = entries<V>(y).data();
         if (!a.symmetric && !transposed) return multiply_rows(a, in, out, alpha, beta);
         prepare_sum(y, beta);
-        if (a.symmetric)
-            add_symmetric(a, in, out, alpha);
+        if (bands.empty())
+            scatter_rows(a, in, out, alpha, 0, a.rows, [](Index) { return true; });
         else
-            add_transposed(a, in, out, alpha);
+            scatter_by_bands(a, in, out, alpha, bands);
     });
+}
+
+// Bands with equal numbers of entries.
+Bands cut_into_bands(Csr<NoValue> a, int count) {
+    Bands bands(count);
+    for (int b = 1; b < count; ++b) {
+        const uint64_t entries_before = uint64_t(a.entries()) * b / count;
+        bands[b].begin = bands[b - 1].end = std::lower_bound(a.starts, a.starts + a.rows, entries_before) - a.starts;
+    }
+    bands.back().end = a.rows;
+    for_each_piece(count, count, 1, [&](size_t from, size_t) {
+        Band& band = bands[from];
+        const auto holds = band.holder();
+        band.leaving.resize(count);
+        for (Index i = band.begin; i < band.end; ++i)
+            for (Index k : a.row(i)) {
+                if (holds(a.columns[k])) continue;
+                const size_t to = std::ranges::upper_bound(bands, a.columns[k], {}, &Band::end) - bands.begin();
+                band.leaving[to].push_back({i, k});
+            }
+    });
+    return bands;
 }
 
 // A B in two passes over the rows: the first counts, so that the second knows where each row goes.
@@ -169,14 +201,21 @@ vec* exported_product(vec* y, Missing missing, const smat* a, bool transposed, c
 }  // namespace
 
 void multiply(vec& y, const smat& a, const vec& x, double alpha, double beta) {
-    require_shapes(y, a, x);
-    apply(y, a, false, x, alpha, beta);
+    apply(y, a, false, x, alpha, beta, {});
 }
 
 void multiply_transposed(vec& y, const smat& a, const vec& x, double alpha, double beta) {
-    here.require(a.m == x.n, "A->m == x->n");
-    here.require(a.n == y.n, "A->n == y->n");
-    apply(y, a, true, x, alpha, beta);
+    apply(y, a, true, x, alpha, beta, {});
+}
+
+RepeatedProduct::RepeatedProduct(const smat& a, bool transposed) : a_(a), transposed_(transposed) {
+    if ((!a.sym && !transposed) || a.m != a.n) return;
+    if (const int threads = threads_for(a.ia[a.m]); threads > 1)
+        bands_ = unless_out_of_memory([&] { return cut_into_bands(pattern(a), threads); });
+}
+
+void RepeatedProduct::multiply(vec& y, const vec& x, double alpha, double beta) const {
+    apply(y, a_, transposed_, x, alpha, beta, bands_);
 }
 
 void residual(vec& r, const smat& a, const vec& x, const vec& b) {

@@ -1,5 +1,6 @@
 // GMRES with deflated restarting (Morgan 2002) on A inv(M). A restart keeps the harmonic Ritz vectors of the smallest
 // values together with the residual, so that later cycles need not find those eigenvalues again.
+#include <cstdio>
 #include <optional>
 
 #include "ZEPH/corelib/arnoldi.hpp"
@@ -30,7 +31,10 @@ std::optional<Basis> coordinates_to_keep(const Scratch<Coordinates>& columns) {
     Scratch<double> dense = square;  // first its factors, then the eigenvectors
     int info;
     lapack::dgetrf(m, m, dense.data(), m, slots.data(), info);
-    if (info != 0) return {};
+    if (info != 0) {
+        std::printf("WARNING: dgetrf not successful: %i\n", info);
+        return {};
+    }
     f.back() = 1;
     lapack::dgetrs('T', m, 1, dense.data(), m, slots.data(), f.data(), m, info);
     for (int i = 0; i < m; ++i) square[size_t(m - 1) * m + i] += h * (h * f[i]);

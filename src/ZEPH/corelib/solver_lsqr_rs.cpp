@@ -52,7 +52,7 @@ void multiply_sub_transposed(vec& y, const SubMatrix& sub, const vec& x, double 
     sub.require_storage();
     here.require(Index(sub.rs.col_cnt) == y.n, "rs->col_cnt == y->n");
     here.require(sub.rs.row_lst->n == x.n, "rs->row_lst->n == x->n");
-    beta == 0 ? clear(y) : scale(y, beta);
+    prepare_sum(y, beta);
     for (Index i = 0; i < x.n; ++i)
         sub.for_each_in_row(i, 0, [&, own = alpha * x.v[i]](Index j, double value) { y.v[j] += value * own; });
 }

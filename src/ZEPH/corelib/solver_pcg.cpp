@@ -42,9 +42,10 @@ Result pcg2(const Task& task) {
     ConjugateGradients method(run);
     const auto converged = [&] { return run.residual_norm() <= std::abs(task.eps) * run.b_norm; };
     int steps = 0;
-    while (!converged() && steps < task.maxiter && method.step())
-        log_statistics("[PCG2 step %3d,  rel.res.: %.3e,  rate: %2.3f]", ++steps, run.relres(),
-                       run.rate() * run.rate());
+    while (!converged() && steps < task.maxiter && method.step()) {
+        ++steps;
+        log_statistics("[PCG2 step %3d,  rel.res.: %.3e,  rate: %2.3f]", steps, run.relres(), run.rate() * run.rate());
+    }
     const Result result = run.finish(steps, converged());
     log_statistics("[PCG2 took %f secs., %3d its., rel. res.: %e]", run.seconds(), result.count, result.relres);
     return result;

@@ -38,7 +38,7 @@ public:
         if (!usable(beta)) return Status::beta_zero;
 
         axpby(*v_, 1.0, *a_p_, -beta / rho, *v_);
-        multiply_transposed(*w_, *run_.task.a, *q_, 1, -beta);
+        transpose_.multiply(*w_, *q_, 1, -beta);
         measure_lanczos_vectors();
         return minimise(rho, beta);
     }
@@ -66,6 +66,7 @@ private:
     }
 
     Run& run_;
+    RepeatedProduct transpose_{*run_.task.a, true};
     Owned<vec> r_ = run_.zeros(), v_ = run_.zeros(), w_ = run_.zeros();
     Owned<vec> y_ = run_.zeros();  // inv(M) v
     Owned<vec> p_ = run_.zeros(), q_ = run_.zeros(), a_p_ = run_.zeros();

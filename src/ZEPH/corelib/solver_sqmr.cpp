@@ -27,9 +27,9 @@ struct End {
 };
 
 struct Form {
-    bool right = false;      // the quasi-residual is measured without the preconditioner
-    bool smoothed = true;    // the residual of x is tested, and not that of conjugate gradients
-    double least_angle = 0;  // a breakdown is a product of two vectors below this times their norms
+    bool right = false;     // the quasi-residual is measured without the preconditioner
+    bool smoothed = true;   // the residual of x is tested, and not that of conjugate gradients
+    double negligible = 0;  // a product of two vectors is a breakdown below this, and below this times their norms
 };
 
 class SymmetricQmr {
@@ -66,7 +66,8 @@ public:
 
 private:
     bool breaks_down(Complex product, const vec& x, const vec& y) const {
-        return !usable(product) || (form_.least_angle > 0 && modulus(product) < form_.least_angle * norm(x) * norm(y));
+        const double size = modulus(product);
+        return !usable(product) || (size < form_.negligible && size < form_.negligible * norm(x) * norm(y));
     }
 
     Verdict advance() {
@@ -262,7 +263,7 @@ Result sqmr_right(const Task& task) {
 Result sqmr_on_operator(const Task& task) {
     Run run(here, task, Run::Data::real_or_complex);
     log_statistics("[SQMR solving (%s prec.)... (linop)]", name_of(task.m));
-    return solve_directly(run, {.least_angle = 1e-32}, [&](int step) -> Verdict {
+    return solve_directly(run, {.negligible = 1e-32}, [&](int step) -> Verdict {
         if (run.solved()) return Reason::converged;
         run.log_step("SQMR", step);
         return {};
