@@ -9,9 +9,7 @@
 
 namespace veldris {
 
-constexpr bool is_matrix_type(int mtype) {
-    return (mtype >= 1 && mtype <= 4) || mtype == -2 || mtype == -4 || mtype == 6 || mtype == 11 || mtype == 13;
-}
+constexpr bool is_matrix_type(int mtype) { return is_known(MatrixType(mtype)); }
 
 // For an entry of iparam.
 constexpr int reported_count(int64_t count) { return int(count > INT_MAX ? -((count + 1000) / 1000) : count); }
@@ -42,6 +40,12 @@ struct Call {
     int doubles_per_value() const { return is_matrix_type(mtype) && !is_real(type()) ? 2 : 1; }
     Pattern pattern() const { return {n, ia, ja}; }
     Matrix matrix() const { return {type(), pattern(), a}; }
+
+    // -1 is what a diagonal matrix left in iparam(12).
+    bool transposes() const {
+        const int entry = iparam[VELDRIS_IPARAM_TRANSPOSED];
+        return entry != 0 && entry != -1 && !stores_triangle(type());
+    }
 
     void set_dparam(int index, double value) const {
         if (dparam) dparam[index] = value;

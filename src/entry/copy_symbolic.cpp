@@ -10,13 +10,14 @@ VELDRIS_EXPORT int veldris_copy_symbolic_factor_single(void* source, void* targe
                                                        int* target_iparam, const double* source_dparam,
                                                        double* target_dparam, const int* /* neqns */,
                                                        const int* max_fac_store) {
+    if (target == source) return 0;
     std::copy_n(source_iparam, VELDRIS_PARAMETERS, target_iparam);
     if (source_dparam && target_dparam) std::copy_n(source_dparam, VELDRIS_PARAMETERS, target_dparam);
     void** handle = static_cast<void**>(target);
     std::fill_n(handle, VELDRIS_HANDLE_WORDS, nullptr);
     if (!analysis_of(source)) return 0;
     try {
-        Solver::set_up(handle, *max_fac_store).share_analysis_of(*Solver::of(static_cast<void**>(source)), handle);
+        Solver::set_up(handle, *max_fac_store).share_analysis_of(static_cast<void**>(source), handle);
     } catch (const std::bad_alloc&) {
         // The target is not set up, and its first factorization says so.
     }

@@ -87,6 +87,10 @@ int invert(const Pattern& pattern, V* a) {
     return 0;
 }
 
+bool transpose_differs(const Call& call) {
+    return call.transposes() && call.ja && first_off_diagonal_row(call.pattern());
+}
+
 // For the exported routines, which run outside the driver.
 template <class Run>
 int or_memory_error(Run run) {
@@ -111,11 +115,20 @@ bool has_diagonal_arguments(const Call& call) {
     return call.a && call.ja && (call.phase % 10 != 3 || (call.b && call.x && call.columns >= 1));
 }
 
-int run_diagonal(const Call& call) {
+bool needs_factor(const Call& call) {
+    const int* iparam = call.iparam;
+    const bool compact = iparam[VELDRIS_IPARAM_USE_ENTRIES] == 1 && iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] >= 2;
+    return call.solves() && (iparam[VELDRIS_IPARAM_STAGE] != 0 || compact || transpose_differs(call));
+}
+
+void mark_as_diagonal(const Call& call) {
+    if (!transpose_differs(call)) call.iparam[VELDRIS_IPARAM_TRANSPOSED] = -1;
+}
+
+int run_diagonal(const Call& call, bool solves) {
     PivotTally tally;
     const auto run = [&](auto diagonal) {
-        return diagonal.run(call.phase % 10 == 3, call.b, call.x, call.columns,
-                            call.iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1,
+        return diagonal.run(solves, call.b, call.x, call.columns, call.iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1,
                             usable_threads(call.iparam[VELDRIS_IPARAM_THREADS]), tally);
     };
     if (!is_real(call.type())) return run(Diagonal{call.pattern(), call.matrix().values_as<Complex>()});
@@ -128,11 +141,11 @@ int run_diagonal(const Call& call) {
 
 int take_diagonal_shortcut(const Call& call) {
     const int error = or_memory_error([&] {
-        const int row = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call);
+        const int row = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call, call.phase % 10 == 3);
         return row && call.solves() && !call.analyses() ? int(Error::silent_input) : row;
     });
+    mark_as_diagonal(call);
     int* iparam = call.iparam;
-    iparam[VELDRIS_IPARAM_TRANSPOSED] = -1;
     iparam[VELDRIS_IPARAM_PEAK_MEMORY] = iparam[VELDRIS_IPARAM_KEPT_MEMORY] = iparam[VELDRIS_IPARAM_FACTOR_MEMORY] = 0;
     iparam[VELDRIS_IPARAM_FACTOR_ENTRIES] = call.n;
     iparam[VELDRIS_IPARAM_GIGAFLOPS] = call.n / 1000000;

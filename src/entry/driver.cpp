@@ -26,7 +26,10 @@ int take_iterative_route(const Call& call) {
 
 class Driver {
 public:
-    explicit Driver(const Call& call) : call_(call), solver_(Solver::of(call.handle)), start_(omp_get_wtime()) {}
+    enum class Diagonal { apart, like_any_matrix };
+
+    explicit Driver(const Call& call, Diagonal diagonal = Diagonal::apart)
+        : call_(call), diagonal_(diagonal), solver_(Solver::of(call.handle)), start_(omp_get_wtime()) {}
 
     int run() {
         try {
@@ -83,7 +86,7 @@ private:
             Solver::count_call(call_.handle);
         }
         check_scalars(call_, solver_);
-        if (is_diagonal(call_)) return solve_diagonal();
+        if (diagonal_ == Diagonal::apart && is_diagonal(call_)) return solve_diagonal();
 
         if (!solver_) solver_ = &Solver::set_up(call_.handle, call_.max_fac_store);
         settings_ = read_settings(call_, solver_->structure() ? &solver_->settings : nullptr);
@@ -96,12 +99,31 @@ private:
         if (call_.phase != VELDRIS_ANALYSE) run_factorization_and_solve(job);
     }
 
-    // Only a caller that has switched the shortcut off, or lacks an array, comes here.
+    // For a caller that has switched the shortcut off, lacks an array, or wants more than the shortcut can do.
     void solve_diagonal() {
         require_pointers(has_diagonal_arguments(call_));
-        call_.iparam[VELDRIS_IPARAM_TRANSPOSED] = -1;
-        if (const int row = call_.solves() ? run_diagonal(call_) : 0) throw unusable_diagonal(row);
+        mark_as_diagonal(call_);
+        const bool divides = !needs_factor(call_);
+        if (const int row = call_.solves() ? run_diagonal(call_, divides) : 0) throw unusable_diagonal(row);
         solver_ = nullptr;  // nothing to record or to report
+        if (!divides) status_ = solve_in_passing(call_);
+    }
+
+    // All three steps on a handle that lasts for this call: the caller's keeps nothing of a diagonal matrix.
+    static int solve_in_passing(Call call) {
+        void* handle[VELDRIS_HANDLE_WORDS] = {};
+        int iparam[VELDRIS_PARAMETERS] = {};
+        for (int entry : {VELDRIS_IPARAM_THREADS, VELDRIS_IPARAM_SOLUTION_IN_B, VELDRIS_IPARAM_TRANSPOSED,
+                          VELDRIS_IPARAM_STAGE, VELDRIS_IPARAM_PARTIAL_SOLVE})
+            iparam[entry] = call.iparam[entry];
+        if (call.iparam[VELDRIS_IPARAM_USE_ENTRIES] != 1) iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] = 0;
+        iparam[VELDRIS_IPARAM_USE_ENTRIES] = 1;
+        iparam[VELDRIS_IPARAM_MATCHING] = is_unsymmetric(call.type());
+        call.handle = handle, call.iparam = iparam, call.dparam = nullptr;
+        call.phase = VELDRIS_ANALYSE_FACTORIZE_SOLVE, call.max_fac_store = call.matrix_number = 1;
+        const int error = Driver(call, Diagonal::like_any_matrix).run();
+        Solver::release(handle);
+        return error;
     }
 
     void note_lack_of_memory(size_t bytes) {
@@ -138,6 +160,11 @@ private:
             timing.seconds[step] = progress_.seconds[step].value_or(timing.seconds[step]);
         timing.stamp = progress_.relative_residual.value_or(now);
         solver_->nref_steps = progress_.correction_steps;
+        if (const auto& pivots = progress_.pivots) {
+            solver_->nperturbed = pivots->perturbed, solver_->npos = pivots->positive, solver_->nneg = pivots->negative;
+            timing.determinant_phase = pivots->log_determinant.imag();
+            timing.log_determinant = pivots->log_determinant.real();
+        }
         if (const auto& iteration = progress_.iteration) {
             solver_->slot(call_.matrix_number).step_limit = solver_->cgs_step_limit = iteration->step_limit;
             solver_->cgs_checkpoint = iteration->checkpoint;
@@ -164,6 +191,7 @@ private:
     }
 
     const Call& call_;
+    const Diagonal diagonal_;
     Solver* solver_;
     const double start_;
     Ledger ledger_;

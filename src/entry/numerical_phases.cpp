@@ -76,6 +76,7 @@ private:
         job_.solver.settings = job_.settings;
         job_.progress.factorized = true;
         iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = 0;
+        if (settings.return_order > 0) return_order(0);
 
         // The marks of changed values say nothing about the values that a stale factor has missed.
         if (std::exchange(slot_.stale, false)) slot_.factor.state = Factor::State::empty;
@@ -96,7 +97,8 @@ private:
         }
         store_factor();
         job_.progress.factor_is_new = slot_.factor.values.bytes() != bytes_before;
-        if (settings.return_order > 0) return_order(settings.return_order == 1);
+        if (settings.return_order == 1 && call_.type() == MatrixType::real_indefinite)
+            return_order(analysis_.n - analysis_.schur);
     }
 
     std::optional<Scaling> renew_scaling() const {
@@ -114,11 +116,7 @@ private:
     // A factorization has the handle to itself, so the record needs no lock.
     void store_factor() const {
         Solver& solver = job_.solver;
-        const PivotTally& total = slot_.factor.total;
         solver.update_factor_table(call_.matrix_number);
-        solver.nperturbed = total.perturbed, solver.npos = total.positive, solver.nneg = total.negative;
-        solver.timing.determinant_phase = total.log_determinant.imag();
-        solver.timing.log_determinant = total.log_determinant.real();
         solver.cgs_step_limit = slot_.step_limit;
         solver.schur_entries = iparam_[VELDRIS_IPARAM_SCHUR_ENTRIES] = reported_count(analysis_.schur_entries);
         report_factor_entries(call_, analysis_);
@@ -126,10 +124,12 @@ private:
     }
 
     void report_pivots() const {
-        const PivotTally& total = slot_.factor.total;
-        int& perturbed = iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS];
-        const bool callers_count = call_.phase == VELDRIS_SOLVE && !job_.progress.factorized && perturbed > 0;
-        if (!callers_count) perturbed = total.perturbed;
+        PivotTally& total = job_.progress.pivots.emplace(slot_.factor.total);
+        // A solve takes a positive count from the caller; the negative of the true one cancels it.
+        const int given = iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS];
+        if (call_.phase == VELDRIS_SOLVE && !job_.progress.factorized && (given > 0 || given == -total.perturbed))
+            total.perturbed = std::max(given, 0);
+        iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS] = total.perturbed;
         iparam_[VELDRIS_IPARAM_POSITIVE_EIGENVALUES] = total.positive;
         iparam_[VELDRIS_IPARAM_NEGATIVE_EIGENVALUES] = total.negative;
         if (iparam_[VELDRIS_IPARAM_DETERMINANT] != 1) return;
@@ -138,9 +138,8 @@ private:
             call_.set_dparam(VELDRIS_DPARAM_DETERMINANT_PHASE, total.log_determinant.imag());
     }
 
-    void return_order(bool with_interchanges) const {
-        const bool interchanged = with_interchanges && call_.type() == MatrixType::real_indefinite;
-        const int pivots = interchanged ? analysis_.n - analysis_.schur : 0;
+    // With the interchanges of so many first pivots.
+    void return_order(int pivots) const {
         for (int j = 0; j < analysis_.n; ++j)
             call_.perm[j] = analysis_.perm[j < pivots ? slot_.factor.row_from[j] : j] + 1;
     }

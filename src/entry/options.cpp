@@ -145,9 +145,8 @@ FactorSettings read_factor_settings(const Call& call, const GuardedEntries& guar
 SolveSettings read_solve_settings(const Call& call, const Settings& fixed, int threads) {
     const int* iparam = call.iparam;
     SolveSettings settings;
-    const int transposed = iparam[VELDRIS_IPARAM_TRANSPOSED];  // -1 is what a diagonal matrix left there
     settings.options.threads = threads;
-    settings.options.transposed = transposed != 0 && transposed != -1 && !stores_triangle(call.type());
+    settings.options.transposed = call.transposes();
     settings.options.stage = iparam[VELDRIS_IPARAM_STAGE];
     settings.options.partial = fixed.guarded.partial;
     settings.solution_in_b = iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1;
@@ -218,7 +217,7 @@ void store_settings(const Call& call, const Settings& settings, ControlRecord& r
     record.want_det = settings.guarded.determinant;
 
     const SolveSettings& solve = settings.solve;
-    record.nthreads = solve.options.threads;
+    record.nthreads = call.iparam[VELDRIS_IPARAM_THREADS];
     record.seq_mode = record.nthreads == 1 && record.tl_nodes == 1;
     record.transposed = solve.options.transposed;
     record.iparam26 = solve.options.stage;

@@ -146,16 +146,18 @@ const char* long_name(MatrixType type) {
     }
 }
 
+void print_matrix(int mtype, int n, int entries, double largest, double least) {
+    print_line(stdout, "[VELDRIS]: Matrix type      : %s", long_name(MatrixType(mtype)));
+    print_line(stdout, "[VELDRIS]: Matrix dimension : %d", n);
+    print_line(stdout, "[VELDRIS]: Matrix non-zeros : %d", entries);
+    if (entries > 0) print_line(stdout, "[VELDRIS]: Abs. coeff. range: min %8.2e  max %8.2e", least, largest);
+}
+
 int print_statistics(int width, int mtype, const Pattern& pattern, const void* a, int columns, const void* b) {
     if (const int code = check_matrix(width, mtype, pattern, a)) return code;
     if (const int code = check_vectors(width, pattern.n, columns, b)) return code;
-    print_line(stdout, "[VELDRIS]: Matrix type      : %s", long_name(MatrixType(mtype)));
-    print_line(stdout, "[VELDRIS]: Matrix dimension : %d", pattern.n);
-    print_line(stdout, "[VELDRIS]: Matrix non-zeros : %d", pattern.entries());
-    if (pattern.entries() > 0) {
-        const auto [least, largest] = Values(a, pattern.entries(), width).range();
-        print_line(stdout, "[VELDRIS]: Abs. coeff. range: min %8.2e  max %8.2e", least, largest);
-    }
+    const auto range = Values(a, pattern.entries(), width).range();
+    print_matrix(mtype, pattern.n, pattern.entries(), range.second, range.first);
     for (int k = 0; b && k < columns; ++k) {
         const double* column = static_cast<const double*>(b) + int64_t(k) * pattern.n * width;
         const auto [least, largest] = Values(column, pattern.n, width).range();
@@ -197,6 +199,10 @@ using namespace veldris;
 
 VELDRIS_EXPORT int check_structural(int mtype, int n, const int* ia, const int* ja) {
     return remember(check_pattern(mtype, {n, ia, ja}));
+}
+
+VELDRIS_EXPORT void print_matrix_stats(int mtype, int n, int entries, double largest, double least) {
+    print_matrix(mtype, n, entries, largest, least);
 }
 
 #define CHECK_BODIES(kind, width)                                                                                 \

@@ -13,6 +13,7 @@ struct Progress {
     std::array<std::optional<double>, step_count> seconds;
     bool factorized = false;
     bool factor_is_new = false;               // its memory is
+    std::optional<PivotTally> pivots;         // of the factor that was made or used, as the caller is told
     std::optional<double> relative_residual;  // if residuals were corrected
     int correction_steps = 0;
     std::optional<IterationOptions> iteration;  // the last one of CG or CGS

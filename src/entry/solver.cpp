@@ -39,7 +39,6 @@ Solver& Solver::set_up(void** handle, int max_fac_store) {
     std::fill(handle, handle + last_used_word + 1, nullptr);
     Ledger::book_as(Allocation::control_record);
     Solver* solver = new Solver(std::max(max_fac_store, 1));
-    Ledger::book(kilobytes(sizeof(Solver)));
     handle[record_word] = static_cast<ControlRecord*>(solver);
     handle[factor_table_word] = solver->factor_table_.data();
     count_call(handle);
@@ -75,7 +74,9 @@ void Solver::adopt(void** handle, std::shared_ptr<const Structure> structure) {
     handle[structure_word] = const_cast<Structure*>(structure_.get());
 }
 
-void Solver::share_analysis_of(const Solver& source, void** handle) {
+void Solver::share_analysis_of(void** source_handle, void** handle) {
+    const Solver& source = *of(source_handle);
+    call_count(handle).store(call_count(source_handle).load(std::memory_order_relaxed), std::memory_order_relaxed);
     const std::lock_guard lock(source.record_lock);
     static_cast<ControlRecord&>(*this) = source;
     max_fac_store = capacity();

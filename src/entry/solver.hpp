@@ -56,7 +56,7 @@ public:
 
     const Structure* structure() const { return structure_.get(); }  // null without an analysis
     void adopt(void** handle, std::shared_ptr<const Structure> structure);
-    void share_analysis_of(const Solver& source, void** handle);
+    void share_analysis_of(void** source_handle, void** handle);
     // With all factors and work arrays; the handle stays set up.
     void release_analysis(void** handle);
 
@@ -67,6 +67,8 @@ public:
 private:
     friend class BorrowedWork;
     explicit Solver(int capacity);
+    static void* operator new(size_t bytes) { return allocate_bytes(bytes); }
+    static void operator delete(void* memory, size_t bytes) { free_bytes(memory, bytes); }
     void reset_record();
 
     std::shared_ptr<const Structure> structure_;

@@ -34,9 +34,10 @@ double largest_off_diagonal(const Pattern& pattern, const V* a) {
 
 VELDRIS_EXPORT void timer_veldris_(double* seconds) { *seconds = omp_get_wtime(); }
 
-VELDRIS_EXPORT void my_ftime_veldris_(tms* process_times, long* ticks_per_second, clock_t* ticks) {
-    if (*ticks_per_second == 0) *ticks_per_second = sysconf(_SC_CLK_TCK);
-    *ticks = times(process_times);
+// The ticks count from some moment in the past, modulo 2^31.
+VELDRIS_EXPORT void my_ftime_veldris_(tms* process_times, int* ticks_per_second, int* ticks) {
+    if (*ticks_per_second == 0) *ticks_per_second = int(sysconf(_SC_CLK_TCK));
+    *ticks = int(times(process_times) & INT32_MAX);
 }
 
 VELDRIS_EXPORT void get_proc_veldris_(int* threads) {
