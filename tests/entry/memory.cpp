@@ -1,0 +1,212 @@
+// Lack of memory, leaks, and the kilobytes reported. The program's operator new is replaced, and so the library's too.
+#include <malloc.h>
+
+#include <atomic>
+#include <numeric>
+#include <set>
+
+#include "caller.hpp"
+
+namespace {
+
+std::atomic<int64_t> bytes_held{0}, blocks_held{0}, allocations{0};
+std::atomic<int64_t> doomed{-1};  // the allocation of this number fails
+
+void* allocate(size_t bytes) noexcept {
+    if (allocations++ == doomed) return nullptr;
+    void* memory = std::malloc(std::max<size_t>(bytes, 1));
+    if (memory) ++blocks_held, bytes_held += malloc_usable_size(memory);
+    return memory;
+}
+
+void release(void* memory) noexcept {
+    if (memory) --blocks_held, bytes_held -= malloc_usable_size(memory);
+    std::free(memory);
+}
+
+}  // namespace
+
+void* operator new(size_t bytes) {
+    if (void* memory = allocate(bytes)) return memory;
+    throw std::bad_alloc();
+}
+void* operator new(size_t bytes, const std::nothrow_t&) noexcept { return allocate(bytes); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { release(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { release(memory); }
+
+namespace {
+
+using namespace harness;
+
+// Returns whether the action got as far as the allocation that was to fail.
+template <class Action>
+bool with_failing_allocation(int number, Action action) {
+    doomed = allocations + number;
+    action();
+    return doomed.exchange(-1) < allocations;
+}
+
+struct Scenario {
+    Problem problem;
+    int threads;
+    Entries entries;
+    int before = -1, phase = 13;
+};
+
+// Returns false when the call has no allocation of that number.
+bool survives_failure_of(int number, const Scenario& scenario) {
+    Solver solver(scenario.problem, scenario.threads);
+    std::iota(solver.perm.begin(), solver.perm.end(), 1);
+    set(solver, scenario.entries);
+    EXPECT_EQ(solver.call(scenario.before), 0);
+    Arguments arguments(solver, scenario.phase);
+    const bool failed = with_failing_allocation(number, [&] { arguments.call(); });
+    if (arguments.error_value != 0) {
+        EXPECT_TRUE(failed);
+        EXPECT_EQ(arguments.error_value, -2);
+        // Half an analysis or half a factor must not pass for a whole one; a whole analysis stays.
+        arguments.phase_value = solver.handle[7] || solver.problem.entries() == solver.problem.n ? 33 : 13;
+        EXPECT_TRUE(scenario.phase == 13 || arguments.phase_value == 33);
+        EXPECT_EQ(arguments.call(), 0);
+    }
+    EXPECT_LT(backward_error(solver.problem, arguments.solution, arguments.right_side), accurate);
+    return failed;
+}
+
+TEST(Memory, EachAllocationMayFailWithoutLeakOrHarm) {
+    const Scenario scenarios[] = {
+        {grid(2, 12, 12), 1, {}},
+        {grid(4, 6, 6), 1, {{2, 0}, {4, -141}}},
+        {grid(1, 12, 12), 2, {{2, 1}, {29, 1}, {8, 4}}},
+        {grid(3, 6, 6), 1, {{5, 1}}, 12, 13},
+        {grid(13, 12, 12), 2, {{2, 3}, {8, 1}}},
+        {grid(-4, 6, 6), 1, {{2, 4}, {13, 1}, {53, 2}, {54, 1}}},
+        {grid(2, 14, 14), 4, {{28, 1}}},
+        {saddle_point(6, 6, 1, 10), 1, {{11, 1}, {13, 3}, {21, 1}}},
+        {grid(11, 6, 6), 1, {{21, 2}}, 12, 23},
+        {grid(-2, 14, 14, 14), 4, {{8, 1}, {2, 4}}, 11, 23},
+        {from_rows(11, {{0, 2}, {3, 0}}), 1, {}},
+    };
+    for (const Scenario& scenario : scenarios) {
+        const int64_t before = blocks_held;
+        int number = 0;
+        for (; survives_failure_of(number, scenario); ++number)
+            ASSERT_TRUE(!HasFailure() && blocks_held == before)
+                << "scenario " << &scenario - scenarios << ", allocation " << number << ": " << blocks_held - before
+                << " blocks lost";
+        EXPECT_GT(number, 0);
+    }
+}
+
+TEST(Memory, ItsLackIsToldWithTheNameOfTheArray) {
+    const char* const names[] = {"BASIC   ", "FACT_ADR", "LOC_INT1", "STRUC_S0", "WORK_I0 ", "STRUC_S1", "STRUC_S2",
+                                 "STRUC_FI", "LOC_INT2", "UP_UPLEN", "FACT_L&U", "WORK_R0 ", "CGS_ARR "};
+    std::set<int> codes;
+    for (int number = 0;; ++number) {
+        Solver solver(grid(11, 3, 3));
+        solver.iparam(8) = solver.message_level = 1;
+        Arguments arguments(solver, 13);
+        bool failed = false;
+        const Output output = output_of([&] { failed = with_failing_allocation(number, [&] { arguments.call(); }); });
+        if (!failed) break;
+        if (arguments.error_value == 0) continue;  // it could do without
+        const int code = std::stoi(output.err.substr(output.err.find('=') + 1));
+        codes.insert(code);
+        ASSERT_THAT(output.err,
+                    testing::MatchesRegex(
+                        R"(\[VELDRIS] \*\*\* error VELDRIS  \(insufficient_memory     \) error_num= -[0-9]+)"
+                        "\n"
+                        R"(\*\*\* error veldris \(memory allocation\) )" +
+                        std::string(names[-code / 100 - 1]) +
+                        ", size to allocate: [0-9]+ bytes\ntotal memory wanted here: [1-9][0-9]* kbyte\n"
+                        R"(symbolic \(max\): [0-9]+ symbolic \(permanent\): [0-9]+ real\(incl. 1 factor\): [0-9]+)"
+                        "\n"));
+    }
+    EXPECT_THAT(codes, testing::IsSupersetOf({-100, -200, -400, -800, -1100, -1200, -1300}));
+}
+
+TEST(Memory, ACopyOrAnExpansionThatLacksItChangesNothing) {
+    Solver source(grid(-2, 4, 4));
+    ASSERT_EQ(source.call(11), 0);
+    for (int number = 0, failed = true; failed; ++number) {
+        Solver target(source.problem);
+        failed = with_failing_allocation(number, [&] {
+            veldris_copy_symbolic_factor_single(source.handle, target.handle, source.integers, target.integers,
+                                                source.doubles, target.doubles, &source.problem.n,
+                                                &source.max_fac_store);
+        });
+        EXPECT_EQ(target.call(22), failed ? -7 : 0);
+    }
+    for (int number = 0, failed = true; failed; ++number) {
+        Problem p = source.problem;
+        p.ja.resize(2 * p.entries()), p.a.resize(2 * p.entries());
+        failed = with_failing_allocation(
+            number, [&] { symcsr_to_fullcsr_(&p.n, p.ia.data(), p.ja.data(), p.a.data(), &p.type); });
+        EXPECT_EQ(p.ia == source.problem.ia, failed);
+    }
+}
+
+TEST(Memory, IsAsItWasAfterAThousandCycles) {
+    const auto cycle = [](int k) {
+        Solver solver(grid(all_types[k % 9], 7, 7), 1 + k % 2);
+        solver.iparam(2) = k % 5, solver.iparam(8) = k / 2 % 2, solver.max_fac_store = 3;
+        for (int phase : {-1, 0}) EXPECT_EQ(solver.call(phase), 0);  // nothing to release, nothing to allocate
+        EXPECT_TRUE(is_empty(solver.handle));
+        for (int phase : {13, 13, 23}) {
+            solver.matrix_number = solver.matrix_number % 3 + 1;
+            EXPECT_TRUE(solves(solver, phase));
+        }
+        solver.max_fac_store = solver.matrix_number = 1;
+        EXPECT_TRUE(solves(solver, 33));
+        EXPECT_EQ(solver.call(-1), 0);
+        EXPECT_TRUE(is_empty(solver.handle));
+    };
+    for (int k = 0; k < 180; ++k) cycle(k);  // the runtimes keep their threads and buffers
+    const int64_t blocks = blocks_held, heap = mallinfo2().uordblks;
+    for (int k = 0; k < 1000 && !HasFailure(); ++k) cycle(k);
+    EXPECT_EQ(blocks_held, blocks);
+    // The heap also shows the C libraries, but counts the freed blocks in its caches as used.
+    EXPECT_LT(int64_t(mallinfo2().uordblks) - heap, 100 * 1000);
+}
+
+TEST(Memory, IsNotAllocatedByRepeatedFactorizationsAndSolves) {
+    for (int type : all_types) {
+        Solver solver(grid(type, 12, 12), 2);
+        solver.iparam(8) = 1;
+        Arguments arguments(solver, 13);
+        ASSERT_EQ(arguments.call(), 0);
+        const int64_t before = allocations;
+        for (int phase : {22, 33, 23}) arguments.phase_value = phase, arguments.call();
+        EXPECT_EQ(allocations - before, 0) << "type " << type;
+        EXPECT_EQ(arguments.error_value, 0);
+    }
+}
+
+TEST(Memory, IsReportedAsItIsHeld) {
+    for (int type : {2, -2, 13})
+        for (int keep_estimate : {0, -1}) {
+            SCOPED_TRACE(type);
+            Solver solver(grid(type, 18, 18, 18), 2);
+            solver.iparam(9) = keep_estimate;
+            Arguments arguments(solver, 11);
+            const auto kilobytes_added_by = [&](int phase) {
+                const int64_t before = bytes_held;
+                arguments.phase_value = phase;
+                EXPECT_EQ(arguments.call(), 0);
+                return (bytes_held - before) / 1024.;
+            };
+            const double analysis = kilobytes_added_by(11);
+            const int peak = solver.iparam(15), kept = solver.iparam(16), estimate = solver.iparam(17);
+            EXPECT_NEAR(kept, analysis, 0.1 * analysis);
+            EXPECT_GE(peak, kept);
+
+            const double numerical = kilobytes_added_by(22) + kilobytes_added_by(33) + kilobytes_added_by(23);
+            EXPECT_NEAR(estimate, numerical, 0.1 * numerical);
+            EXPECT_NEAR(solver.iparam(17), keep_estimate ? estimate : numerical, keep_estimate ? 0 : 0.02 * numerical);
+            EXPECT_EQ(solver.iparam(15), peak);
+            EXPECT_EQ(solver.iparam(16), kept);
+            EXPECT_EQ(record_word(solver.handle, 76), solver.iparam(17));
+        }
+}
+
+}  // namespace
