@@ -10,7 +10,9 @@
 
 #include "common/export.hpp"
 #include "common/failure.hpp"
+#include "common/threads.hpp"
 #include "ordering/decomposition.hpp"
+#include "ordering/dissection/dissection.hpp"
 
 namespace veldris {
 namespace {
@@ -99,8 +101,8 @@ MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& optio
 }
 
 MarkedDissection unmarked_dissection(const Graph& graph, int domains) {
-    int nodes = 1;
-    return marked_dissection(graph, default_metis_options(), domains, nodes);
+    Dissection dissection = dissect(graph, {.threads = usable_threads(std::max(domains, 1)), .domains = domains});
+    return {std::move(dissection.perm), std::move(dissection.domains), Array<int>(graph.size())};
 }
 
 }  // namespace veldris

@@ -10,6 +10,7 @@
 
 #include "common/failure.hpp"
 #include "ordering/decomposition.hpp"
+#include "ordering/dissection/dissection.hpp"
 #include "ordering/metis.hpp"
 #include "ordering/minimum_degree.hpp"
 
@@ -55,9 +56,8 @@ Array<int> approximate_minimum_degree(const Graph& graph) {
 
 MetisOptions chosen_metis_options(const Graph& graph, const OrderingOptions& options) {
     if (options.metis[0] == 0) return metis_options_for(graph);
-    if (options.method == OrderingMethod::nested_dissection)
-        return options.parallel_dissection == 0 ? metis_options_from(options.metis) : default_metis_options();
     MetisOptions chosen = metis_options_from(options.metis);
+    if (options.method == OrderingMethod::nested_dissection) return chosen;
     chosen[METIS_OPTION_IPTYPE] = chosen[METIS_OPTION_COMPRESS] = chosen[METIS_OPTION_CCORDER] = -1;
     chosen[METIS_OPTION_DBGLVL] = std::max(options.metis[4], 0);
     return chosen;
@@ -85,11 +85,20 @@ Found serial_dissection(const Graph& graph, const OrderingOptions& options) {
     return {std::move(tree.perm), std::move(domains)};
 }
 
+// The library's own is faster than METIS on any number of threads and leaves no more work, so METIS serves only those
+// who set its options, and the two-level form, which needs its tree.
+Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
+    const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
+    if (metis_asked_for || options.two_level) return serial_dissection(graph, options);
+    Dissection dissection = dissect(graph, {.threads = options.threads, .domains = options.domains});
+    return {std::move(dissection.perm), std::move(dissection.domains)};
+}
+
 Found run_method(const Graph& graph, const OrderingOptions& options) {
     switch (options.method) {
         case OrderingMethod::minimum_degree: return {minimum_degree(graph, 1)};
         case OrderingMethod::constrained_minimum_degree: return {minimum_degree(graph, options.threads)};
-        case OrderingMethod::nested_dissection:
+        case OrderingMethod::nested_dissection: return nested_dissection(graph, options);
         case OrderingMethod::nested_dissection_metis5: return serial_dissection(graph, options);
         case OrderingMethod::approximate_minimum_degree: return {approximate_minimum_degree(graph)};
     }

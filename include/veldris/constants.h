@@ -94,7 +94,8 @@ enum {
      * entries onto the diagonal, or in a symmetric matrix into pivots of order 2. 3 or 4: for a real saddle-point
      * matrix, pair each constraint with an unknown. Hard indefinite systems want iparam(11), (13) and (21) at 1. */
     VELDRIS_IPARAM_MATCHING = 13 - 1,
-    /* 1: compute ordering 2 with the library's own parallel dissection. */
+    /* Ordering 2 is the library's own parallel dissection, unless iparam(55) sets options for METIS. Not 0: even then.
+     */
     VELDRIS_IPARAM_PARALLEL_ORDERING = 28 - 1,
     /* Positive: the most columns among which a pivot is sought, instead of 64 to 128. 1 also limits iparam(2) to 2. */
     VELDRIS_IPARAM_PANEL_WIDTH = 30 - 1,

@@ -41,7 +41,7 @@ TEST(Domains, TakeTheFormThatTheOptionsAllow) {
     } cases[] = {
         {"plain", square, {.domains = 8}, 0, 8, 0},
         {"rounded up", square, {.domains = 3}, 0, 4, 0},
-        {"too many", square, {.domains = 1024}, 0, 16, 0},
+        {"too many", square, {.metis = {1}, .domains = 1024}, 0, 16, 0},
         {"one", square, {}, 0, 1, 0},
         {"no separator", apart, {.domains = 2}, 0, 2, 0},
         {"one vertex", point, {.domains = 2}, 0, 0, 0},

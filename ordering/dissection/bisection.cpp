@@ -1,0 +1,225 @@
+#include "ordering/dissection/bisection.hpp"
+
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "ordering/dissection/coarsening.hpp"
+#include "ordering/dissection/minimum_cut.hpp"
+
+namespace veldris::dissection {
+namespace {
+
+// Graphs of more vertices than this get
+constexpr int size_for_trials = 1000;      // several multilevel trials,
+constexpr int size_for_one_sweep = 1000;   // the levels from the first vertex,
+constexpr int size_for_two_sweeps = 2000;  // and from the last,
+constexpr int size_for_cuts = 2000;        // a minimum cut.
+
+constexpr int usual_trials = 3;
+constexpr int usual_coarsest = 40;   // vertices at which a trial stops coarsening
+constexpr int fresh_coarsest = 120;  // the same in the second round
+constexpr int origins = 3;           // of separators grown in the coarsest graph
+
+// The stake is the cube of the separator's weight over the entries of the graph: the work of the factorization over
+// that of a trial. Above these values the second round has
+constexpr double stake_for_more_cuts = 100;      // cuts repeated while they gain,
+constexpr double stake_for_two_trials = 1000;    // two trials,
+constexpr double stake_for_four_trials = 10000;  // four.
+
+constexpr double even_tolerance = 0.06;
+constexpr double price_of_evenness = 1.1;
+
+constexpr int most_cuts = 3;
+constexpr int band_depth = 3;
+constexpr int sparse_band_depth = 4;  // with fewer than eight neighbours a vertex
+constexpr double clear_win = 0.97;    // of the levels: multilevel trials will not catch up
+constexpr double useful_cut = 0.995;
+
+Separator project(const Separator& coarse, const Uncleared<int>& vertex_of, int n) {
+    Separator fine{Uncleared<Side>(n), {}, coarse.weight};
+    fine.vertices.reserve(8 * coarse.vertices.size());
+    for (int v = 0; v < n; ++v)
+        if ((fine.side[v] = coarse.side[vertex_of[v]]) == middle) fine.vertices.push_back(v);
+    return fine;
+}
+
+// The level that makes the best separator.
+Separator best_level(const WeightedGraph& graph, const Levels& levels, Balance balance) {
+    Weights weight{0, graph.total_weight, 0}, best = weight;
+    size_t chosen = 0;
+    for (size_t level = 0; level + 1 < levels.start.size(); ++level) {
+        weight[left] += std::exchange(weight[middle], 0);
+        for (int k = levels.start[level]; k < levels.start[level + 1]; ++k)
+            weight[middle] += graph.weight[levels.order[k]];
+        weight[right] -= weight[middle];
+        if (level == 0 || balance.cost(weight) < balance.cost(best)) best = weight, chosen = level;
+    }
+    const int* const first = levels.order.data() + levels.start[chosen];
+    const int* const last = levels.order.data() + levels.start[chosen + 1];
+    Separator separator{Uncleared<Side>(graph.size, right), Array<int>(first, last), best};
+    for (const int* v = levels.order.data(); v < last; ++v) separator.side[*v] = v < first ? left : middle;
+    return separator;
+}
+
+// The empty separator. The heaviest component stays on the right.
+Separator between_components(const WeightedGraph& graph, const Levels& levels) {
+    const Array<int>& start = levels.component_start;
+    const int count = int(start.size()) - 1;
+    Array<int> weight(count);
+    for (int c = 0; c < count; ++c)
+        for (int k = start[c]; k < start[c + 1]; ++k) weight[c] += graph.weight[levels.order[k]];
+    const int heaviest = int(std::ranges::max_element(weight) - weight.begin());
+    Separator separator{Uncleared<Side>(graph.size, right), {}, {0, graph.total_weight, 0}};
+    for (int c = 0; c < count && separator.weight[left] < separator.weight[right]; ++c) {
+        if (c == heaviest) continue;
+        for (int k = start[c]; k < start[c + 1]; ++k) separator.side[levels.order[k]] = left;
+        separator.weight[left] += weight[c];
+        separator.weight[right] -= weight[c];
+    }
+    return separator;
+}
+
+class Search {
+public:
+    Search(const Hierarchy& hierarchy, const Effort& effort)
+        : hierarchy_(hierarchy),
+          graph_(hierarchy.front().graph),
+          effort_(effort),
+          balance_(effort.balance),
+          credit_(effort.credit) {}
+
+    Bisection run(Worker worker) && {
+        const WeightedGraph& coarsest = hierarchy_.back().graph;
+        if (const Levels levels = search_from(coarsest, 0); levels.component_start.size() > 2)
+            return {carried(between_components(coarsest, levels), last_layer(), 0), credit_};
+        Separator best = second_round(first_round(worker), worker);
+        // Inherited edges hid that the graph is in pieces. A trial finds one of them; there may be thousands.
+        if (best.vertices.empty()) best = between_components(graph_, search_from(graph_, 0));
+        return {std::move(best), credit_};
+    }
+
+private:
+    int last_layer() const { return int(hierarchy_.size()) - 1; }
+    double cost(const Separator& separator) const { return balance_.cost(separator.weight); }
+
+    // Of equally good ones the first.
+    template <class Trial>
+    Separator best_of(int count, bool shared, Worker worker, Trial trial) const {
+        if (count == 1) return trial(0, worker);
+        Array<Separator> found(count);
+        worker.for_each(count, shared, [&](int k, Worker helper) { found[k] = trial(k, helper); });
+        return std::move(*std::ranges::min_element(found, {}, [&](const Separator& one) { return cost(one); }));
+    }
+
+    Separator refined(const WeightedGraph& graph, Separator separator) const {
+        refine(graph, separator, balance_);
+        return separator;
+    }
+
+    // From one layer of the hierarchy to a finer one.
+    Separator carried(Separator separator, int from, int to) const {
+        while (from-- > to) {
+            const Layer& layer = hierarchy_[from];
+            separator = refined(layer.graph, project(separator, layer.coarse_vertex, layer.graph.size));
+        }
+        return separator;
+    }
+
+    Separator multilevel(const WeightedGraph& graph, int coarsest, uint32_t seed, Worker worker) const {
+        if (graph.size > coarsest) {
+            const int heaviest = std::max(2, graph.total_weight / (coarsest / 2));
+            const Coarsening coarse = coarsen(graph, heaviest, seed, worker);
+            if (coarse.graph.size <= 0.9 * graph.size) {
+                const Separator rough = multilevel(coarse.graph, coarsest, scramble(seed, 0), worker);
+                return refined(graph, project(rough, coarse.vertex_of, graph.size));
+            }
+        }
+        return best_of(graph_.size > size_for_trials ? origins : origins - 1, false, worker,
+                       [&](int k, Worker) { return grow(graph, pick(scramble(seed, k), graph.size), balance_); });
+    }
+
+    // The trials are compared on the first coarse layer; only the winner goes on to the graph itself.
+    Separator from_coarse_layers(Worker worker) const {
+        const int trials = std::max(effort_.trials, graph_.size > size_for_trials ? usual_trials : 1);
+        const int meeting = std::min(last_layer(), 1);
+        Separator best = best_of(trials, graph_.size > size_for_sharing, worker, [&](int k, Worker helper) {
+            return carried(multilevel(hierarchy_.back().graph, usual_coarsest, scramble(effort_.seed, k), helper),
+                           last_layer(), meeting);
+        });
+        return carried(std::move(best), meeting, 0);
+    }
+
+    Separator from_levels(int origin, Balance balance) const {
+        Separator separator = best_level(graph_, search_from(graph_, origin), balance);
+        refine(graph_, separator, balance);
+        return separator;
+    }
+
+    // Where levels win the graph is regular, and a separator may lie anywhere at almost the same cost. Only there are
+    // even halves insisted on.
+    Separator first_round(Worker worker) {
+        const int n = graph_.size;
+        const int sweeps = credit_.levels > 0 ? (n > size_for_one_sweep) + (n > size_for_two_sweeps) : 0;
+        if (sweeps == 0) return from_coarse_layers(worker);
+        const Balance level_balance = effort_.even ? Balance{std::min(balance_.tolerance, even_tolerance)} : balance_;
+        std::array<Separator, 3> found;
+        worker.for_each(1 + sweeps, true, [&](int k, Worker helper) {
+            found[k] = k == 0 ? from_coarse_layers(helper) : from_levels(k == 1 ? 0 : n - 1, level_balance);
+        });
+        Separator& level = sweeps == 2 && cost(found[2]) < cost(found[1]) ? found[2] : found[1];
+        const double ratio = cost(level) / cost(found[0]);
+        if (ratio >= (effort_.even ? price_of_evenness : 1)) {
+            --credit_.levels;
+            return std::move(found[0]);
+        }
+        credit_.levels = Credit::full;
+        levels_won_clearly_ = ratio < clear_win;
+        balance_ = level_balance;
+        return std::move(level);
+    }
+
+    Separator second_round(Separator first, Worker worker) {
+        if (first.vertices.empty()) return first;
+        const int first_weight = first.weight[middle];
+        const double stake = std::pow(first_weight, 3) / std::max(graph_.entries, 1);
+        const int trials = levels_won_clearly_ || graph_.size <= size_for_trials ? 0
+                           : stake > stake_for_four_trials                       ? 4
+                           : stake > stake_for_two_trials                        ? 2
+                                                                                 : 0;
+        const int cuts = graph_.size <= size_for_cuts || credit_.cuts <= 0 ? 0
+                         : stake > stake_for_more_cuts                     ? most_cuts
+                                                                           : 1;
+        return best_of(1 + trials, true, worker, [&](int k, Worker helper) {
+            if (k > 0) return after_cuts(multilevel(graph_, fresh_coarsest, scramble(~effort_.seed, k), helper), cuts);
+            Separator separator = after_cuts(std::move(first), cuts);
+            credit_.cuts = separator.weight[middle] < useful_cut * first_weight ? Credit::full : credit_.cuts - 1;
+            return separator;
+        });
+    }
+
+    Separator after_cuts(Separator separator, int cuts) const {
+        const int depth = graph_.entries / 8 < graph_.size ? sparse_band_depth : band_depth;
+        for (int k = 0; k < cuts; ++k) {
+            const double before = cost(separator);
+            move_to_minimum_cut(graph_, separator, balance_, depth);
+            if (cost(separator) > useful_cut * before) break;
+        }
+        return separator;
+    }
+
+    const Hierarchy& hierarchy_;
+    const WeightedGraph& graph_;
+    const Effort& effort_;
+    Balance balance_;
+    Credit credit_;
+    bool levels_won_clearly_ = false;
+};
+
+}  // namespace
+
+Bisection bisect(const Hierarchy& hierarchy, const Effort& effort, Worker worker) {
+    return Search(hierarchy, effort).run(worker);
+}
+
+}  // namespace veldris::dissection

@@ -1,0 +1,209 @@
+#include "ordering/dissection/dissection.hpp"
+
+#include <bit>
+#include <cmath>
+#include <cstdio>
+#include <memory>
+#include <numeric>
+
+#include "ordering/dissection/bisection.hpp"
+#include "ordering/dissection/compression.hpp"
+#include "ordering/dissection/leaves.hpp"
+
+namespace veldris::dissection {
+namespace {
+
+constexpr int vertices_per_domain = 200;  // more domains would turn most of the graph into separators
+constexpr int size_for_task = 500;        // smaller subgraphs stay with the thread that made them
+constexpr int deepest = 200;              // bounds time and stack where every separator cuts off only a sliver
+
+// The top levels of a large graph decide how equal its domains are.
+constexpr int even_levels = 3;
+constexpr int size_for_evenness = 10000;
+
+// The peak of the memory that the team holds, for each vertex and neighbour.
+constexpr size_t usual_bytes = 40;
+
+// Far above the mean, and few. Where such vertices are many, each is the hub of a small region only, and putting them
+// all last would make one large dense block of them.
+int dense_degree(const Graph& graph, double factor) {
+    const int n = graph.size();
+    const double mean = double(graph.adjacent.size()) / n, root = std::sqrt(n);
+    if (factor > 0) return int(std::min<double>(factor * mean, n));
+    for (double degree = std::max(50.0, 20 * mean);; degree *= 2) {
+        int count = 0;
+        for (int v = 0; v < n; ++v) count += graph.degree(v) > degree;
+        if (count <= root || degree > 10 * root) return int(std::min<double>(degree, n));
+    }
+}
+
+// Where a subgraph stands in the result.
+struct Place {
+    int first;                  // position
+    int depth;                  // separators above it
+    int first_domain, domains;  // its share of the table of domains; none if it lies inside one
+    int domain_begin;           // the position at which its first domain begins
+};
+
+// The places of the two halves.
+std::array<Place, 2> split(const Place& place, const Weights& weight) {
+    const int second = place.first + weight[left], depth = place.depth + 1;
+    // A few small components do not take half of the domains: they join the first one of the rest.
+    if (weight[middle] == 0 && weight[left] < weight[right] / 4)
+        return {
+            {{place.first, depth, 0, 0, 0}, {second, depth, place.first_domain, place.domains, place.domain_begin}}};
+    const int half = place.domains / 2;
+    return {{{place.first, depth, place.first_domain, half, place.domain_begin},
+             {second, depth, place.first_domain + half, half, second}}};
+}
+
+// Dense graphs have only separators that take more vertices than they cut off.
+bool is_worthwhile(const Weights& weight) {
+    const int lighter = std::min(weight[left], weight[right]);
+    return lighter > std::min(weight[middle], std::max(weight[left], weight[right]) / 100);
+}
+
+// A subgraph that is to be dissected.
+struct Part {
+    Hierarchy hierarchy;
+    UnsetArray<int> label;  // its vertices in the whole compressed graph
+    Place place;
+    Credit credit;
+};
+
+using Halves = std::array<std::shared_ptr<Part>, 2>;  // null for a half that is done
+
+class Dissector {
+public:
+    Dissector(const DissectionOptions& options, int threads, Dissection& result)
+        : options_(options), result_(result), leaf_orderers_(threads), team_(threads) {}
+
+    void run(const Graph& graph) {
+        team_.run([&](Worker worker) { begin(graph, worker); });
+    }
+
+private:
+    void begin(const Graph& graph, Worker worker) {
+        const int n = graph.size();
+        const int dense = n > options_.leaf_size ? dense_degree(graph, options_.dense_factor) : n;
+        whole_ = compress(graph, options_.compress, dense, worker);
+        std::ranges::copy(whole_.dense, result_.perm.end() - whole_.dense.size());
+        root_.label.resize(whole_.graph.size);
+        std::iota(root_.label.begin(), root_.label.end(), 0);
+        root_.place = {0, 0, 0, int(result_.domains.size()), 0};
+
+        const bool leaf = whole_.graph.size <= std::max(options_.leaf_size, 1);
+        if (leaf || root_.place.domains == 1) make_domain(root_.place, n);
+        if (leaf) {
+            root_.hierarchy.push_back({std::move(whole_.graph), {}});
+            return order_leaf(root_.label, root_.place, worker);
+        }
+        number_by_levels(whole_, worker);
+        root_.hierarchy = hierarchy_of(std::move(whole_.graph), worker);
+        descend(divide(root_, worker), worker);
+    }
+
+    void make_domain(Place& place, int weight) {
+        if (place.domains > 0) result_.domains[place.first_domain] = {place.domain_begin, place.first + weight - 1};
+        place.domains = 0;
+    }
+
+    void order_leaf(std::span<int> vertices, Place place, Worker worker) {
+        leaf_orderers_[worker.slot].order(root_.hierarchy.front().graph, vertices, options_.leaf_order);
+        int* const first = result_.perm.data() + place.first;
+        int* out = first;
+        for (const int v : vertices) out = whole_.expand(v, out);
+        make_domain(place, int(out - first));
+    }
+
+    void descend(Halves halves, Worker worker) {
+        for (std::shared_ptr<Part>& half : halves) {
+            if (!half) continue;
+            const int size = int(half->label.size());
+            auto task = [this, part = std::move(half)](Worker owner) mutable {
+                Halves quarters = divide(*part, owner);
+                part.reset();
+                descend(std::move(quarters), owner);
+            };
+            if (size < size_for_task || team_.size() == 1)
+                task(worker);
+            else
+                team_.add(size, std::move(task));
+        }
+    }
+
+    // Places the separator, and the halves that are leaves.
+    Halves divide(Part& part, Worker worker) {
+        const int n = int(part.label.size());
+        const bool even = part.place.depth < even_levels && n > size_for_evenness;
+        const Effort effort{
+            {options_.imbalance - 1}, even, options_.trials, part.credit, scramble(part.place.first, n)};
+        const Bisection bisection = bisect(part.hierarchy, effort, worker);
+        const Weights& weight = bisection.separator.weight;
+        if (!is_worthwhile(weight) || part.place.depth == deepest) {
+            order_leaf(part.label, part.place, worker);
+            return {};
+        }
+        if (options_.verbose)
+            std::printf("Nvtxs: %6d, [%6d %6d %6d]\n", n, weight[left], weight[right], weight[middle]);
+        int* out = result_.perm.data() + part.place.first + weight[left] + weight[right];
+        for (const int v : bisection.separator.vertices) out = whole_.expand(part.label[v], out);
+
+        Halves halves;
+        worker.for_each(2, n > size_for_sharing,
+                        [&](int side, Worker helper) { halves[side] = half_of(part, bisection, Side(side), helper); });
+        return halves;
+    }
+
+    std::shared_ptr<Part> half_of(const Part& part, const Bisection& bisection, Side side, Worker worker) {
+        const Separator& separator = bisection.separator;
+        const int n = int(part.label.size());
+        const Uncleared<int> members(n);
+        size_t size = 0;
+        for (int v = 0; v < n; ++v) {
+            members[size] = v;
+            size += separator.side[v] == side;
+        }
+        UnsetArray<int> label(size);
+        for (size_t k = 0; k < size; ++k) label[k] = part.label[members[k]];
+
+        Place place = split(part.place, separator.weight)[side];
+        if (place.domains == 1) make_domain(place, separator.weight[side]);
+        if (int(size) <= std::max(options_.leaf_size, 1)) {
+            order_leaf(label, place, worker);
+            return nullptr;
+        }
+        return std::make_shared<Part>(share_of(part.hierarchy, {members.data(), size}, worker), std::move(label), place,
+                                      bisection.credit);
+    }
+
+    const DissectionOptions& options_;
+    Dissection& result_;
+    Compression whole_;                       // its graph moves on to the root
+    Part root_;                               // lives to the end: the leaves find their halos in it
+    std::vector<LeafOrderer> leaf_orderers_;  // by slot
+    Team team_;
+};
+
+int domains_for(int wanted, int n) {
+    return int(std::min(std::bit_ceil(unsigned(std::clamp(wanted, 1, most_dissection_domains))),
+                        std::bit_floor(unsigned(std::max(1, n / vertices_per_domain)))));
+}
+
+}  // namespace
+}  // namespace veldris::dissection
+
+veldris::Dissection veldris::dissect(const Graph& graph, const DissectionOptions& options) {
+    using namespace dissection;
+    const int n = graph.size();
+    if (n == 0) return {};
+    Dissection result{Array<int>(n), Array<Range>(domains_for(options.domains, n), {0, -1})};
+    Ledger::book_passing(usual_bytes * (n + graph.adjacent.size()));
+    {
+        const Ledger apart;  // what one thread takes, another frees: the caller's ledger would not balance
+        const bool alone = options.verbose || n < 2 * size_for_task;
+        Dissector(options, alone ? 1 : std::max(options.threads, 1), result).run(graph);
+    }
+    std::erase_if(result.domains, [](Range range) { return range.size() <= 0; });
+    return result;
+}

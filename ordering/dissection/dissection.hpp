@@ -1,0 +1,40 @@
+// The library's own nested dissection. It keeps no state, takes no lock of the process and draws no random numbers:
+// a graph gets the same order in every run, whatever the numbers of threads and of domains.
+//
+//     compression   equal vertices merged, dense ones set aside
+//     hierarchy     the first coarse graphs (coarsening), made once and inherited by all subgraphs
+//     bisection     the search for the separator of one subgraph (separator, minimum_cut)
+//     leaves        the order inside the subgraphs that are not dissected
+//     team          who does what
+#pragma once
+
+#include "ordering/ordering.hpp"
+
+namespace veldris {
+
+enum class LeafOrder { minimum_degree, reverse_cuthill_mckee };
+
+inline constexpr int most_dissection_domains = 128;
+
+struct DissectionOptions {
+    int threads = 1;
+    int domains = 1;  // rounded up to a power of two; but at most 128, and at most one for 200 vertices
+    bool compress = true;
+    double dense_factor = 0;  // vertices above so many times the mean degree come last; 0: the graph decides
+    int leaf_size = 200;      // a subgraph of no more vertices is not dissected
+    LeafOrder leaf_order = LeafOrder::minimum_degree;
+    double imbalance =
+        1.3;               // the heavier side over the mean of both; more is allowed only for a much lighter separator
+    int trials = 1;        // for each separator, at least
+    bool verbose = false;  // a line for each separator on standard output
+};
+
+struct Dissection {
+    Array<int> perm;       // perm[k] is the vertex placed k-th; a subgraph lies at | left | right | separator |
+    Array<Range> domains;  // what the top separators leave: ascending, none empty, no edge between two
+};
+
+// Throws OutOfMemory.
+Dissection dissect(const Graph& graph, const DissectionOptions& options);
+
+}  // namespace veldris
