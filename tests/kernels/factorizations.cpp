@@ -148,7 +148,7 @@ void expect_pieces_solve(const std::string& name, Piece<V>* both, Piece<V>* lowe
     SCOPED_TRACE(name);
     const char kind = kind_of(name);
     const std::string routine = name == "zhetf2" ? "ZHETRS" : char(std::toupper(kind)) + std::string("SYTRS");
-    const int n = 37, columns = 3;
+    const int n = 37, columns = 6;
     const Dense a = random_symmetric(kind, n), x = random_matrix(kind, n, columns, 1);
     const Factored f = factor(name, a);
     auto call = [&](Piece<V>* piece, Dense& b, int lda) {

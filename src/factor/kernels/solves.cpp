@@ -32,10 +32,15 @@ struct SymmetricFactor {
     const int* ipiv;
 
     void solve(Piece piece, Columns<V> b) const {
-        if (piece != Piece::diagonal)
-            with_widest_vectors([&](auto) {
-                for (int j = 0; j < b.cols; ++j) piece == Piece::upper ? backward(b.column(j)) : forward(b.column(j));
-            });
+        with_widest_vectors([&](auto) {
+            int j = 0;
+            if (piece == Piece::upper) {
+                for (; j + 4 <= b.cols; j += 4) backward<4>(b, j);
+                for (; j < b.cols; ++j) backward<1>(b, j);
+            } else if (piece != Piece::diagonal) {
+                for (; j < b.cols; ++j) forward(b.column(j));
+            }
+        });
         if (piece == Piece::lower || piece == Piece::upper) return;
         for (int k = 0; k < a.rows; k += order_at(k))
             order_at(k) == 2 ? solve_pair(k, b) : solve_single(k, b, piece == Piece::lower_and_diagonal);
@@ -53,14 +58,17 @@ struct SymmetricFactor {
         }
     }
 
-    void backward(V* b) const {
+    // Several columns at once, since each sum has to wait for its own additions.
+    template <int Width>
+    void backward(Columns<V> b, int left) const {
         for (int end = a.rows; end > 0; end -= order_at(end - 1)) {
             for (int k = end - order_at(end - 1); k < end; ++k) {
-                V sum = 0;
-                for (int i = end; i < a.rows; ++i) sum += K::mirror(a(i, k)) * b[i];
-                b[k] -= sum;
+                V sums[Width] = {};
+                for (int i = a.rows - 1; i >= end; --i)
+                    for (int j = 0; j < Width; ++j) sums[j] += K::mirror(a(i, k)) * b(i, left + j);
+                for (int j = 0; j < Width; ++j) b(k, left + j) -= sums[j];
             }
-            exchange(end - 1, b);
+            for (int j = 0; j < Width; ++j) exchange(end - 1, b.column(left + j));
         }
     }
 
