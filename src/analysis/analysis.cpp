@@ -9,23 +9,19 @@
 #include "analysis/elimination_order.hpp"
 #include "analysis/matching.hpp"
 #include "analysis/supernodes.hpp"
-#include "common/failure.hpp"
 
 namespace veldris {
 namespace {
 
-constexpr int first_saddle_point_matching = 3, last_matching = 4;
+constexpr int first_saddle_point_matching = 3;
 
 // Returns the partners of a symmetric matrix's indices.
 Array<int> match(const Matrix& matrix, const AnalysisOptions& options, Analysis& analysis) {
     if (options.matching <= 0 || !(is_indefinite(matrix.type) || is_unsymmetric(matrix.type))) return {};
-    if (options.matching > last_matching && is_real(matrix.type)) throw Failure{Error::matching, 0};
     const int leading = analysis.n - analysis.schur, threads = options.ordering.threads;
     const bool saddle_point =
         options.matching >= first_saddle_point_matching && matrix.type == MatrixType::real_indefinite;
-    const int constraints = saddle_point ? count_constraints(matrix, leading) : 0;
-    const Assignment matching = constraints > 0 ? match_constraints(matrix, leading, constraints, threads)
-                                                : match_largest_product(matrix, leading, threads);
+    const Assignment matching = (saddle_point ? match_saddle_point : match_largest_product)(matrix, leading, threads);
     if (options.scaling) analysis.scaling = scaling_of(matching, matrix.type, analysis.n);
     if (stores_triangle(matrix.type)) {
         analysis.symmetric_matching = matching.row_of;
@@ -83,7 +79,7 @@ Analysis analyse(const Matrix& matrix, const AnalysisOptions& options, AnalysisT
         store_positions(order, partition, analysis);
         count_marked(order, options.constraints.marks, analysis);
         list_rows(ordered, partition, analysis);
-        lay_out(partition, options.pivot_width, analysis);
+        lay_out(partition, options.pivot_widths, analysis);
     }
     times.symbolic = lap();
 

@@ -115,12 +115,18 @@ struct Analysis {
     }
 };
 
+// The most columns of a pivot block.
+struct PivotWidths {
+    int divided = 64;    // in a supernode that has several
+    int undivided = 64;  // if it is the whole supernode
+};
+
 struct AnalysisOptions {
     OrderingOptions ordering;
     OrderingConstraints constraints;
+    PivotWidths pivot_widths;
     int matching = 0;       // iparam(13)
     bool scaling = false;   // keep the factors of the matching
-    int pivot_width = 64;   // most columns of a pivot block
     int block_size = 0;     // hint: so many consecutive rows have the same pattern
     int dense_columns = 0;  // hint: so many last rows are dense
 };

@@ -19,6 +19,27 @@ constexpr double infinite = std::numeric_limits<double>::infinity();
 // Slacks below this are rounding errors of the logarithms. Taking them for 0 keeps ties out of the heap.
 constexpr double negligible = 1e-12;
 
+// What makes the largest entry of a row 1, if log_of(j) scales column j.
+template <class LogOf>
+double row_levelling_log(const Weights& weights, int i, LogOf log_of) {
+    double largest = -infinite;
+    for (const Weights::Entry& e : weights.row(i)) largest = std::max(largest, e.weight + log_of(e.column));
+    return largest == -infinite ? 0 : -largest;
+}
+
+// The same for all columns, if log_of(i) scales row i.
+template <class LogOf>
+Array<double> column_levelling_logs(const Weights& weights, LogOf log_of) {
+    Array<double> column_log(weights.columns, infinite);
+    for (int i = 0; i < weights.rows(); ++i) {
+        const double row_log = log_of(i);
+        for (const Weights::Entry& e : weights.row(i))
+            column_log[e.column] = std::min(column_log[e.column], -e.weight - row_log);
+    }
+    std::ranges::replace(column_log, infinite, 0.0);
+    return column_log;
+}
+
 class Search {
 public:
     Search(const Weights& weights, std::span<const double> column_log)
@@ -83,9 +104,7 @@ private:
     void join(int i, int j) { rows_[i].column = j, columns_[j].row = i; }
 
     double levelling_log(int i) const {
-        double largest = -infinite;
-        for (const Weights::Entry& e : weights_.row(i)) largest = std::max(largest, e.weight + columns_[e.column].log);
-        return largest == -infinite ? 0 : -largest;
+        return row_levelling_log(weights_, i, [&](int j) { return columns_[j].log; });
     }
 
     void level(int i, std::span<const int> favourite) {
@@ -217,10 +236,20 @@ Assignment assign(const Weights& weights, const Array<double>& column_log, std::
 }
 
 Array<double> levelled_columns(const Weights& weights) {
-    Array<double> column_log(weights.columns, infinite);
-    for (const Weights::Entry& e : weights.entries) column_log[e.column] = std::min(column_log[e.column], -e.weight);
-    std::ranges::replace(column_log, infinite, 0.0);
-    return column_log;
+    return column_levelling_logs(weights, [](int) { return 0.0; });
+}
+
+// Of all scalings that leave no entry above 1, a solution has the largest sum of logarithms.
+Array<double> levelled_rows_or_columns(const Weights& weights) {
+    const Array<double> columns_first = levelled_columns(weights);
+    double gain = 0;
+    const Array<double> rows_first = column_levelling_logs(weights, [&](int i) {
+        const double row_log = row_levelling_log(weights, i, [](int) { return 0.0; });
+        gain += row_log - row_levelling_log(weights, i, [&](int j) { return columns_first[j]; });
+        return row_log;
+    });
+    for (int j = 0; j < weights.columns; ++j) gain += rows_first[j] - columns_first[j];
+    return gain > negligible * weights.columns ? rows_first : columns_first;
 }
 
 void complete(std::span<int> row_of) {

@@ -38,6 +38,10 @@ Assignment assign(const Weights& weights, const Array<double>& column_log, std::
 // The start that makes the largest entry of each column 1.
 Array<double> levelled_columns(const Weights& weights);
 
+// That, or the start that does so after the rows were levelled, whichever is nearer to a solution. The scaling stays
+// close to its start; one that makes up for badly scaled rows in the columns spoils the small parts of a solution.
+Array<double> levelled_rows_or_columns(const Weights& weights);
+
 // Makes a permutation of a square assignment: each chain column -> row -> ... is closed to a cycle.
 void complete(std::span<int> row_of);
 

@@ -6,6 +6,8 @@
 #include <numeric>
 #include <utility>
 
+#include "analysis/groups.hpp"
+
 namespace veldris {
 namespace {
 
@@ -32,15 +34,6 @@ Array<Rank> ranks_of(const Graph& graph, const AnalysisOptions& options, Matched
     return rank;
 }
 
-struct Groups {
-    Array<int> start{0}, members;
-    Array<int> group_of;  // by vertex
-
-    int size() const { return int(start.size()) - 1; }
-    int leader(int g) const { return members[start[g]]; }
-    std::span<const int> operator[](int g) const { return {members.data() + start[g], members.data() + start[g + 1]}; }
-};
-
 class Grouping {
 public:
     Grouping(const Graph& graph, const Array<Rank>& rank, std::span<const int> partner)
@@ -54,18 +47,16 @@ public:
     // In the order of their first vertices, so that those of the Schur block are the last.
     Groups groups(int block_size) const {
         const int n = graph_.size();
-        Groups groups;
-        groups.group_of.assign(n, -1), groups.members.reserve(n);
-        auto add = [&](int v) { groups.group_of[v] = groups.size(), groups.members.push_back(v); };
+        Groups groups(n);
         Array<int> neighbour_of(block_size > 1 ? n : 0, -1);
         for (int v = 0; v < n; ++v) {
-            if (groups.group_of[v] >= 0) continue;
-            add(v);
+            if (groups.of(v) >= 0) continue;
+            groups.add(v);
             if (partner_of(v) >= 0)
-                add(partner_of(v));
+                groups.add(partner_of(v));
             else if (block_size > 1 && v % block_size == 0 && is_block(v, block_size, neighbour_of))
-                for (int k = 1; k < block_size; ++k) add(v + k);
-            groups.start.push_back(int(groups.members.size()));
+                for (int k = 1; k < block_size; ++k) groups.add(v + k);
+            groups.end_group();
         }
         return groups;
     }
@@ -88,30 +79,19 @@ private:
     std::span<const int> partner_;
 };
 
-Graph contracted(const Graph& graph, const Groups& groups, const Array<Rank>& rank) {
-    Graph small;
-    small.start.reserve(groups.size() + 1), small.adjacent.reserve(graph.adjacent.size());
-    Array<int> seen_by(groups.size(), -1);
-    for (int g = 0; g < groups.size(); ++g) {
-        seen_by[g] = g;
-        for (int v : groups[g]) {
-            if (rank[v] == dense) break;
-            for (int w : graph.neighbours(v))
-                if (rank[w] != dense && std::exchange(seen_by[groups.group_of[w]], g) != g)
-                    small.adjacent.push_back(groups.group_of[w]);
-        }
-        small.start.push_back(int(small.adjacent.size()));
-    }
-    return small;
+// The separators stay between the domains, so that the order does not depend on their number, nor on that of threads.
+Ordering order_as_found(const Graph& graph, OrderingOptions options, const OrderingConstraints& constraints) {
+    options.out_of_core = true;
+    return order(graph, options, constraints);
 }
 
 // Only perm and the number of the domains have a meaning for the whole graph.
 Ordering order_groups(const Graph& graph, const Groups& groups, const Array<Rank>& rank,
                       const AnalysisOptions& options) {
     Array<int> marks(options.constraints.marks.empty() ? 0 : groups.size());
-    for (int g = 0; g < int(marks.size()); ++g) marks[g] = rank[groups.leader(g)] >= facing;
-    Ordering ordering =
-        order(contracted(graph, groups, rank), options.ordering, {{}, marks, options.constraints.schur});
+    for (int g = 0; g < int(marks.size()); ++g) marks[g] = rank[groups[g].front()] >= facing;
+    const Graph small = contracted(graph, groups, [&](int v) { return rank[v] != dense; });
+    Ordering ordering = order_as_found(small, options.ordering, {{}, marks, options.constraints.schur});
     Array<int> perm;
     perm.reserve(graph.size());
     for (int g : ordering.perm) perm.insert(perm.end(), groups[g].begin(), groups[g].end());
@@ -134,7 +114,7 @@ EliminationOrder elimination_order(const Graph& graph, const AnalysisOptions& op
     const Grouping grouping(graph, rank, matched.partner);
     const bool grouped = !given && (any_dense || options.block_size > 1 || !matched.partner.empty());
     const Ordering ordering = grouped ? order_groups(graph, grouping.groups(options.block_size), rank, options)
-                                      : order(graph, options.ordering, options.constraints);
+                                      : order_as_found(graph, options.ordering, options.constraints);
 
     EliminationOrder result{Array<int>(n), Array<int>(n), Array<char>(n)};
     result.fences = {next[facing], next[marked], next[schur]};

@@ -83,11 +83,12 @@ void add_counts(const Supernode& node, std::span<const int> cuts, Analysis& anal
 
 }  // namespace
 
-void lay_out(const Partition& partition, int pivot_width, Analysis& analysis) {
+void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis) {
     analysis.pivot_block_end.resize(analysis.n);
     analysis.borders.reserve(2 * analysis.supernodes.size() + analysis.n / 16);
     Array<int> cuts;
     for (Supernode& node : analysis.supernodes) {
+        const int pivot_width = node.columns <= widths.undivided ? widths.undivided : widths.divided;
         cut_pivot_blocks(node, partition, pivot_width, cuts);
         for (size_t b = 1; b < cuts.size(); ++b)
             std::fill_n(&analysis.pivot_block_end[node.first + cuts[b - 1]], cuts[b] - cuts[b - 1],

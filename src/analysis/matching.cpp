@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <ranges>
 
 #include "analysis/distribute.hpp"
 #include "common/scalar.hpp"
@@ -51,8 +52,6 @@ Array<int> identity(int n) {
     return indices;
 }
 
-double factor_of(double log) { return std::clamp(std::exp(log), std::numeric_limits<double>::min(), largest_factor); }
-
 // What the rows may take over from the columns, or the columns from the rows, so that fewer factors meet the limit.
 double balancing_shift(const Assignment& matching) {
     if (matching.row_log.empty()) return 0;
@@ -60,35 +59,7 @@ double balancing_shift(const Assignment& matching) {
     return std::max(row, column) > std::log(largest_factor) ? (column - row) / 2 : 0;
 }
 
-}  // namespace
-
-Weights weights_of(const Matrix& matrix, int leading, int threads) {
-    const bool mirror = stores_triangle(matrix.type);
-    return gather_weights(matrix, leading, leading, leading, threads, [&](int i, int j, auto put) {
-        if (j >= leading) return;
-        put(i, j);
-        if (mirror && i != j) put(j, i);
-    });
-}
-
-Assignment match_largest_product(const Matrix& matrix, int leading, int threads) {
-    const Weights weights = weights_of(matrix, leading, threads);
-    Assignment matching = assign(weights, levelled_columns(weights), identity(leading));
-    complete(matching.row_of);
-    return matching;
-}
-
-int count_constraints(const Matrix& matrix, int leading) {
-    const Pattern& pattern = matrix.pattern;
-    for (int i = 0; i < leading - 1; ++i) {
-        int entries = 0, last = 0;
-        for (int k = pattern.begin(i); k < pattern.end(i); ++k)
-            if (pattern.column(k) >= i && pattern.column(k) < leading) ++entries, last = k;
-        if (entries == 1 && modulus_at(matrix, last) <= tiny_diagonal) return leading - i;
-    }
-    return 0;
-}
-
+// Exchanges each constraint with a variable, so that the product of |b(i, j)| / sqrt |h(j, j)| is largest.
 Assignment match_constraints(const Matrix& matrix, int leading, int constraints, int threads) {
     const int variables = leading - constraints;
     const Weights weights =
@@ -113,6 +84,49 @@ Assignment match_constraints(const Matrix& matrix, int leading, int constraints,
     return matching;
 }
 
+}  // namespace
+
+Weights weights_of(const Matrix& matrix, int leading, int threads) {
+    const bool mirror = stores_triangle(matrix.type);
+    return gather_weights(matrix, leading, leading, leading, threads, [&](int i, int j, auto put) {
+        if (j >= leading) return;
+        put(i, j);
+        if (mirror && i != j) put(j, i);
+    });
+}
+
+Assignment match_square(const Weights& weights, const Array<double>& column_log) {
+    Assignment matching = assign(weights, column_log, identity(weights.columns));
+    complete(matching.row_of);
+    return matching;
+}
+
+Assignment match_largest_product(const Matrix& matrix, int leading, int threads) {
+    const Weights weights = weights_of(matrix, leading, threads);
+    return match_square(weights,
+                        stores_triangle(matrix.type) ? levelled_columns(weights) : levelled_rows_or_columns(weights));
+}
+
+int count_constraints(const Matrix& matrix, int leading) {
+    const Pattern& pattern = matrix.pattern;
+    for (int i = 0; i < leading - 1; ++i) {
+        int entries = 0, last = 0;
+        for (int k = pattern.begin(i); k < pattern.end(i); ++k)
+            if (pattern.column(k) >= i && pattern.column(k) < leading) ++entries, last = k;
+        if (entries == 1 && modulus_at(matrix, last) <= tiny_diagonal) return leading - i;
+    }
+    return 0;
+}
+
+Assignment match_saddle_point(const Matrix& matrix, int leading, int threads) {
+    if (const int constraints = count_constraints(matrix, leading)) {
+        Assignment matching = match_constraints(matrix, leading, constraints, threads);
+        auto has_pivot = [&](int i) { return matching.row_of[i] != i || diagonal_modulus(matrix, i) != 0; };
+        if (std::ranges::all_of(std::views::iota(0, leading), has_pivot)) return matching;
+    }
+    return match_largest_product(matrix, leading, threads);
+}
+
 void drop_extreme_scaling(Assignment& assignment) {
     auto extreme = [](double log) { return std::abs(log) >= extreme_log; };
     if (std::ranges::none_of(assignment.row_log, extreme) && std::ranges::none_of(assignment.column_log, extreme))
@@ -120,6 +134,8 @@ void drop_extreme_scaling(Assignment& assignment) {
     std::ranges::fill(assignment.row_log, 0);
     std::ranges::fill(assignment.column_log, 0);
 }
+
+double factor_of(double log) { return std::clamp(std::exp(log), std::numeric_limits<double>::min(), largest_factor); }
 
 Scaling scaling_of(const Assignment& matching, MatrixType type, int n) {
     const int leading = int(matching.row_log.size());
@@ -137,6 +153,10 @@ Scaling scaling_of(const Assignment& matching, MatrixType type, int n) {
     return scaling;
 }
 
+bool need_each_other(const Matrix& matrix, int i, int j) {
+    return !(diagonal_modulus(matrix, i) > tiny_diagonal && diagonal_modulus(matrix, j) > tiny_diagonal);
+}
+
 Array<int> pair_up(const Matrix& matrix, std::span<const int> row_of) {
     Array<int> partner(matrix.pattern.n, -1), cycle;
     Array<char> seen(row_of.size());
@@ -145,8 +165,7 @@ Array<int> pair_up(const Matrix& matrix, std::span<const int> row_of) {
         for (int i = first; !std::exchange(seen[i], true); i = row_of[i]) cycle.push_back(i);
         for (size_t k = cycle.size() % 2; k < cycle.size(); k += 2) {
             const int i = cycle[k], j = cycle[k + 1];
-            if (diagonal_modulus(matrix, i) > tiny_diagonal && diagonal_modulus(matrix, j) > tiny_diagonal) continue;
-            partner[i] = j, partner[j] = i;
+            if (need_each_other(matrix, i, j)) partner[i] = j, partner[j] = i;
         }
     }
     return partner;

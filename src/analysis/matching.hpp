@@ -13,22 +13,31 @@ namespace veldris {
 // log |a| of the leading block, with both triangles if only one is stored.
 Weights weights_of(const Matrix& matrix, int leading, int threads);
 
-// The largest product. row_of is a permutation, also if the matrix is structurally singular.
+// Ties go to the diagonal. row_of is a permutation, also if the matrix is structurally singular.
+Assignment match_square(const Weights& weights, const Array<double>& column_log);
+
+// The same from the best start.
 Assignment match_largest_product(const Matrix& matrix, int leading, int threads);
 
 // For the upper triangle of [H B'; B 0]: the rows of B, or 0 if the matrix does not end in such a block.
 int count_constraints(const Matrix& matrix, int leading);
 
-// Exchanges each constraint with a variable, so that the product of |b(i, j)| / sqrt |h(j, j)| is largest.
-Assignment match_constraints(const Matrix& matrix, int leading, int constraints, int threads);
+// Pairs each constraint with a variable. If that leaves a zero on the diagonal, as when the constraints are not the
+// last rows, the matrix is matched like any other.
+Assignment match_saddle_point(const Matrix& matrix, int leading, int threads);
 
 // Gives up a scaling whose factors cannot be multiplied with each other.
 void drop_extreme_scaling(Assignment& assignment);
 
+// Never 0, and at most 1e25.
+double factor_of(double log);
+
 Scaling scaling_of(const Assignment& matching, MatrixType type, int n);
 
+// Two indices that both have a diagonal entry need no pivot of order 2.
+bool need_each_other(const Matrix& matrix, int i, int j);
+
 // Cuts the cycles of a symmetric matrix's matching into pivots of order 2, and returns each index's partner or -1.
-// Two indices that both have a diagonal entry need no such pivot.
 Array<int> pair_up(const Matrix& matrix, std::span<const int> row_of);
 
 }  // namespace veldris

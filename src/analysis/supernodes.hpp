@@ -25,7 +25,7 @@ void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed
 void list_rows(const OrderedGraph& graph, const Partition& partition, Analysis& analysis);
 
 // Cuts the supernodes into pivot blocks, panels and strips, places their blocks, and counts entries and operations.
-void lay_out(const Partition& partition, int pivot_width, Analysis& analysis);
+void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis);
 
 // Fills in the loads.
 void map_entries(const Pattern& pattern, int threads, Analysis& analysis);

@@ -36,6 +36,7 @@ constexpr TypeDefaults type_defaults[] = {
 constexpr int driver_metis_options[] = {0, 3, 1, 2, 0, 1, 0, 1};
 constexpr float iterative_defaults[] = {300, 1e-6f, 5000, 10, 0.01f, 0.005f, 10, 500, 25};  // single on purpose
 constexpr int never_refine = -99;
+constexpr int many_threads = 5;
 
 // iparam(first) to iparam(last)
 void clear_entries(int* iparam, int first, int last) { std::fill(iparam + first - 1, iparam + last, 0); }
@@ -63,15 +64,16 @@ void complete_entries(int* iparam) {
     if (threads < 1) threads = usable_threads(threads);
 }
 
-// It follows the threads asked for and not those at hand, so that the pivots are the same on every machine.
-int pivot_width(const Call& call) {
-    if (call.iparam[VELDRIS_IPARAM_PANEL_WIDTH] > 0) return call.iparam[VELDRIS_IPARAM_PANEL_WIDTH];
-    const bool few_threads = call.iparam[VELDRIS_IPARAM_THREADS] < 5;
-    if (stores_triangle(call.type())) return few_threads ? 80 : 64;
-    return few_threads ? 128 : 112;
-}
-
 int within(int value, int most) { return value > 0 && value <= most ? value : 0; }
+
+// A whole number of the caller's blocks.
+int panel_width(const Call& call, int threads) {
+    const int triangular = threads < many_threads ? 80 : 64, general = threads < many_threads ? 128 : 112;
+    int width = call.iparam[VELDRIS_IPARAM_PANEL_WIDTH];
+    if (width <= 0) width = stores_triangle(call.type()) ? triangular : general;
+    const int block_size = within(call.iparam[VELDRIS_IPARAM_BLOCK_SIZE], width);
+    return block_size ? width - width % block_size : width;
+}
 
 AnalysisSettings read_analysis_settings(const Call& call, int threads) {
     const int* iparam = call.iparam;
@@ -91,9 +93,9 @@ AnalysisSettings read_analysis_settings(const Call& call, int threads) {
     const int scaling = iparam[VELDRIS_IPARAM_SCALING];
     options.scaling = options.matching && (scaling == 1 || (scaling == 2 && iparam[VELDRIS_IPARAM_PANEL_WIDTH] > 0));
 
-    options.pivot_width = pivot_width(call);
-    options.block_size = within(iparam[VELDRIS_IPARAM_BLOCK_SIZE], options.pivot_width);
-    if (options.block_size) options.pivot_width -= options.pivot_width % options.block_size;
+    settings.panel_width = panel_width(call, iparam[VELDRIS_IPARAM_THREADS]);
+    options.pivot_widths = {panel_width(call, many_threads), panel_width(call, 1)};  // whatever the threads
+    options.block_size = within(iparam[VELDRIS_IPARAM_BLOCK_SIZE], options.pivot_widths.undivided);
     options.dense_columns = within(iparam[VELDRIS_IPARAM_DENSE_COLUMNS], call.n - 1);
 
     if (type == MatrixType::real_indefinite || type == MatrixType::complex_symmetric)
@@ -203,7 +205,7 @@ void store_settings(const Call& call, const Settings& settings, ControlRecord& r
     record.metis_opts = analysis.ordering.metis;
     record.matching = analysis.matching;
     record.scaling = analysis.scaling;
-    record.panel_width = analysis.pivot_width;
+    record.panel_width = settings.analysis.panel_width;
     record.ndense = analysis.dense_columns;
     record.nschur = analysis.constraints.schur;
     record.user_perm = settings.analysis.user_perm;

@@ -14,6 +14,7 @@ inline constexpr double default_tolerance = 1e-12;
 struct AnalysisSettings {
     AnalysisOptions options;  // without the caller's order and marks, which lie in `perm`
     int user_perm = 0;        // positive: given; negative: wanted
+    int panel_width = 0;      // as it is reported
     bool marks = false;
     int out_of_core = 0, two_level = 0, nodes = 1;  // as asked; the factor is in core and has one level
 
