@@ -5,7 +5,7 @@
 #include <bit>
 #include <numeric>
 
-#include "common/stop.hpp"
+#include "analysis/utility/utility.hpp"
 #include "ordering/entries.hpp"
 
 using namespace veldris;
@@ -14,8 +14,6 @@ namespace {
 
 constexpr Contracts here{"src/smat"};
 constexpr int smallest_dissected = 9;
-
-Pattern pattern_of(const ZEPHVELD_smat& a) { return {int(a.m), a.ia, a.ja, 0}; }
 
 void require_fit(const ZEPHVELD_smat* a, const perm* p, const char* function = __builtin_FUNCTION()) {
     here.require(p != nullptr, "perm != NULL", function);

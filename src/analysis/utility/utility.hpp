@@ -3,6 +3,8 @@
 #pragma once
 
 #include "common/csr_algorithms.hpp"
+#include "common/failure.hpp"
+#include "common/matrix.hpp"
 #include "common/records.hpp"
 #include "veldris/utility.h"
 
@@ -12,6 +14,13 @@ template <>
 void destroy(ZEPHVELD_smat* a) noexcept;
 
 Owned<ZEPHVELD_smat> as_utility_smat(NewCsr arrays);
+
+inline Pattern pattern_of(const ZEPHVELD_smat& a) { return {int(a.m), a.ia, a.ja, 0}; }
+
+// Of a square matrix with real values.
+inline Matrix matrix_of(const ZEPHVELD_smat& a) {
+    return {a.sym ? MatrixType::real_indefinite : MatrixType::real_unsymmetric, pattern_of(a), a.a};
+}
 
 // Hands the record that make() returns to the caller; null if memory runs out.
 template <class Make>
@@ -25,13 +34,14 @@ ZEPHVELD_smat* matrix_or_null(Make make) {
     return record_or_null([&] { return as_utility_smat(make()); });
 }
 
-// Whether there was enough memory for body().
+// Whether there was enough memory for body(). A count beyond 32 bits is a lack of it to the caller.
 template <class Body>
 bool completes(Body body) {
-    return unless_out_of_memory([&] {
-        body();
-        return true;
-    });
+    try {
+        return unless_out_of_memory([&] { return body(), true; });
+    } catch (const Failure&) {
+        return false;
+    }
 }
 
 }  // namespace veldris
