@@ -1,0 +1,157 @@
+// Matching, scaling and pairs as the main entry uses them.
+#include "matrices.hpp"
+
+namespace {
+
+using namespace harness;
+
+TEST(Matching, UndoesShuffledAndScaledRows) {
+    for (int type : {11, 13})
+        for (double decades : {6., 20.}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", rows scaled by up to 1e" << decades);
+            Random random(1);
+            const int n = 150 * 140;
+            const Indices shuffle = random.shuffle(n);
+            Vector factor(n);
+            for (double& f : factor) f = random.magnitude(decades);
+            std::vector<Entry> entries = entries_of(grid(type, 150, 140));
+            for (Entry& e : entries)
+                e = {shuffle[e.row], e.column, (e.row == e.column ? 100 : e.value) * factor[e.row]};
+
+            Solver solver(from_entries(type, n, entries), 4);
+            const Vector x = random_vector(solver.problem);
+            const auto solution = solver.solve(13, multiply(solver.problem, x));
+            ASSERT_EQ(solution.error, 0);
+            EXPECT_TRUE(orders_of(solver).matching == shuffle);
+            EXPECT_EQ(solver.iparam(14), 0);
+            EXPECT_THAT(solution.x, testing::Pointwise(testing::DoubleNear(1e-13), x));
+        }
+}
+
+TEST(Matching, LeavesTheSchurBlockInPlace) {
+    const std::vector<std::vector<Complex>> rows = {
+        {0, 2, 0, 90, 0}, {2, 0, 1, 0, 90}, {0, 1, 3, 0, 0}, {90, 0, 0, 0, 50}, {0, 90, 0, 50, 0}};
+    for (int type : {11, 13, -2, -4, 6}) {
+        SCOPED_TRACE(type);
+        Solver solver(from_rows(type, rows));
+        solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(38) = 2;
+        ASSERT_EQ(solver.call(12), 0);
+        const Orders orders = orders_of(solver);
+        EXPECT_THAT(orders.matching, testing::ElementsAre(1, 0, 2, 3, 4));
+        EXPECT_THAT(orders.order, testing::ElementsAre(testing::_, testing::_, testing::_, 3, 4));
+        EXPECT_EQ(solver.iparam(14), 0);
+    }
+}
+
+TEST(Matching, SpecialMatrices) {
+    const double nan = NAN, inf = INFINITY;
+    enum Outcome { solved, perturbed, rejected, fails_to_factorize };
+    const struct {
+        const char* what;
+        Problem problem;
+        Outcome outcome;
+    } cases[] = {
+        {"one row", from_rows(11, {{-3}}), solved},
+        {"no diagonal", from_rows(11, {{0, 1, 2}, {3, 0, 0}, {1, 5, 0}}), solved},
+        {"no diagonal, complex", from_rows(13, {{0, {0, 1}, 2}, {3, 0, 0}, {1, 5, 0}}), solved},
+        {"unsymmetric pattern as type 1", from_rows(1, {{4, 1, 1}, {0, 4, 0}, {0, 1, 4}}), solved},
+        {"unsymmetric pattern as type 3", from_rows(3, {{4, 0, 1}, {{0, 1}, 4, 0}, {0, 1, 4}}), solved},
+        {"wide range", from_rows(11, {{1e-20, 1e20}, {1e-20, 1e-20}}), solved},
+        {"wide range, symmetric", from_rows(-2, {{1e200, 1e150}, {1e150, 1e-150}}), solved},
+        {"two rows for one column", from_rows(11, {{1, 0, 0}, {2, 0, 0}, {3, 4, 5}}), perturbed},
+        {"empty row", from_rows(11, {{1, 2, 3}, {0, 0, 0}, {3, 4, 1}}), perturbed},
+        {"empty column", from_rows(13, {{1, 0, 3}, {2, 0, 1}, {3, 0, 1}}), perturbed},
+        {"only zeros", {11, 2, {1, 3, 4}, {1, 2, 2}, {0, 0, 0}}, perturbed},
+        {"singular, symmetric", from_rows(-2, {{0, 0, 1}, {0, 0, 1}, {1, 1, 0}}), perturbed},
+        {"empty row, symmetric", {-2, 3, {1, 4, 4, 5}, {1, 2, 3, 3}, {4, 1, 1, 4}}, rejected},
+        {"no diagonal, type 1", {1, 2, {1, 3, 4}, {1, 2, 1}, {4, 1, 1}}, rejected},
+        {"fewer entries than rows", from_rows(11, {{1, 0, 0}, {0, 0, 0}, {0, 0, 1}}), rejected},
+        {"row of NaN", from_rows(11, {{1, 2}, {nan, nan}}), fails_to_factorize},
+        {"infinity", from_rows(13, {{1, inf}, {2, 1}}), fails_to_factorize},
+        {"NaN, symmetric", from_rows(-2, {{nan, nan}, {nan, 1}}), fails_to_factorize},
+    };
+    for (const auto& [what, problem, outcome] : cases) {
+        SCOPED_TRACE(what);
+        Solver solver(problem);
+        solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
+        ASSERT_EQ(solver.call(11), outcome == rejected ? VELDRIS_ERROR_SILENT_INPUT : 0);
+        if (outcome == rejected) continue;
+        EXPECT_TRUE(problem.n == 1 || is_permutation(orders_of(solver).matching));
+        ASSERT_EQ(solver.call(22), outcome == fails_to_factorize ? -4 : 0);
+        if (outcome == fails_to_factorize) continue;
+        EXPECT_EQ(solver.iparam(14) > 0, outcome == perturbed);
+        if (outcome == solved) {
+            EXPECT_LT(solver.solve(33).backward_error, 1e-15);
+        }
+    }
+}
+
+TEST(Matching, AnUnknownKindFailsForRealTypesOnly) {
+    for (const auto& [type, error] : {std::pair{-2, -6}, {11, -6}, {13, 0}, {6, 0}, {2, 0}}) {
+        Solver solver(grid(type, 4, 4));
+        solver.iparam(13) = 5;
+        EXPECT_EQ(solver.call(11), error) << "type " << type;
+    }
+}
+
+TEST(Matching, NewValuesGetANewScalingIfAsked) {
+    for (int type : {11, -2})
+        for (int pivoting : {1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", iparam(21) = " << pivoting);
+            Solver solver(grid(type, 20, 20));
+            solver.iparam(11) = solver.iparam(13) = 1, solver.iparam(21) = pivoting;
+            ASSERT_EQ(solver.call(12), 0);
+            Random random(2);
+            Vector factor(solver.problem.n);
+            for (double& f : factor) f = random.magnitude(10);
+            std::vector<Entry> entries = entries_of(solver.problem);
+            for (Entry& e : entries) e.value *= factor[e.row] * factor[e.column];
+            solver.problem.a = from_entries(type, solver.problem.n, entries).a;
+            ASSERT_EQ(solver.call(22), 0);
+            EXPECT_EQ(solver.iparam(14) > 0, pivoting == 1 && type == 11);  // L D L' adapts its thresholds to the rows
+        }
+}
+
+TEST(SaddlePoint, PairsLeaveNoPivotToPerturb) {
+    constexpr int side = 28, constraints = 200, n = side * side + constraints;
+    Indices reversed = natural(n);
+    std::ranges::reverse(reversed);
+    const std::pair<const char*, Indices> numberings[] = {
+        {"last", natural(n)}, {"first", reversed}, {"anywhere", Random(3).shuffle(n)}};
+    for (const auto& [where, place] : numberings)
+        for (const auto& [type, matching] : {std::pair{-2, 1}, {-2, 2}, {-2, 3}, {-2, 4}, {-4, 1}, {6, 1}})
+            for (int method = 0; method <= 4; ++method)
+                for (int width : {0, 2, 5}) {
+                    SCOPED_TRACE(testing::Message() << "constraints " << where << ", type " << type << ", matching "
+                                                    << matching << ", ordering " << method << ", width " << width);
+                    Solver solver(renumbered(constrained_grid(type, side, constraints, 4), place), 2);
+                    solver.iparam(11) = solver.iparam(21) = 1;
+                    solver.iparam(2) = method, solver.iparam(13) = matching, solver.iparam(30) = width;
+                    const auto solution = solver.solve(13);
+                    ASSERT_EQ(solution.error, 0);
+                    EXPECT_EQ(solver.iparam(14), 0);
+                    EXPECT_LT(solution.backward_error, 1e-13);
+                    if (type != -2) continue;
+                    EXPECT_EQ(solver.iparam(22), n - constraints);
+                    EXPECT_EQ(solver.iparam(23), constraints);
+                }
+}
+
+TEST(SaddlePoint, RefinementMakesUpForAMissingMatching) {
+    Solver solver(constrained_grid(-2, 28, 200, 4));
+    solver.iparam(21) = 1;
+    const auto solution = solver.solve(13);
+    EXPECT_EQ(solution.error, 0);
+    EXPECT_LT(solution.backward_error, 1e-14);
+}
+
+TEST(SaddlePoint, AConstraintWithoutVariablesStaysSingle) {
+    Solver solver(from_rows(-2, {{1e12, 0, 1e3, 0}, {0, 1e-20, 1e-6, 0}, {1e3, 1e-6, 0, 0}, {0, 0, 0, -1e-9}}));
+    solver.iparam(11) = solver.iparam(21) = 1, solver.iparam(13) = 3;
+    ASSERT_EQ(solver.call(12), 0);
+    EXPECT_THAT(orders_of(solver).matching, testing::ElementsAre(0, 2, 1, 3));
+    EXPECT_EQ(solver.iparam(22), 2);
+    EXPECT_EQ(solver.iparam(23), 2);
+}
+
+}  // namespace
