@@ -26,6 +26,29 @@ using Vector = typename VectorOf<T, Isa::bytes>::type;
 // 64, 32 or 16.
 int widest_vector_bytes();
 
+// While it lives and is wanted, results of this thread below the normal range become 0. Fill decays that far in single
+// precision, and many processors then take a hundred cycles for an operation.
+class FlushToZero {
+public:
+#ifdef __x86_64__
+    explicit FlushToZero(bool wanted) : before_(wanted ? __builtin_ia32_stmxcsr() : flush_bit) {
+        if (!(before_ & flush_bit)) __builtin_ia32_ldmxcsr(before_ | flush_bit);
+    }
+    ~FlushToZero() {
+        if (!(before_ & flush_bit)) __builtin_ia32_ldmxcsr(before_);
+    }
+    FlushToZero(const FlushToZero&) = delete;
+    FlushToZero& operator=(const FlushToZero&) = delete;
+
+private:
+    static constexpr unsigned flush_bit = 0x8000;
+    const unsigned before_;
+#else
+    explicit FlushToZero(bool) {}
+    ~FlushToZero() {}
+#endif
+};
+
 namespace detail {
 #ifdef __x86_64__
 template <class Kernel>

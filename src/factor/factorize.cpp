@@ -57,20 +57,6 @@ void fit(Buffer& buffer, size_t bytes) {
     buffer.reserve(bytes);
 }
 
-// The tiles clear their blocks; this is what lies between the blocks, and behind the last.
-void clear_gaps(const Analysis& analysis, const Sizes& sizes, Factor& factor) {
-    size_t end = 0;
-    const auto clear_until = [&](size_t begin) {
-        if (begin > end) std::memset(factor.values.as<char>() + end, 0, begin - end);
-    };
-    for (const Supernode& node : analysis.supernodes) {
-        clear_until(node.block * sizes.value);
-        const int64_t rows = is_lu(factor.rule) ? 2 * int64_t(node.rows) - node.columns : node.rows;
-        end = (node.block + rows * node.stride) * sizes.value;
-    }
-    clear_until(sizes.values);
-}
-
 // The Schur block has no pivots: it keeps its order, and D = 0.
 void clear_schur_pivots(const Analysis& analysis, const Sizes& sizes, Factor& factor) {
     const size_t n = analysis.n, first = n - analysis.schur;
@@ -87,7 +73,6 @@ void shape(const Analysis& analysis, const Sizes& sizes, Factor& factor) {
     factor.row_from.resize(sizes.rows_from);
     factor.column_from.resize(sizes.columns_from);
     factor.tallies.resize(analysis.supernodes.size());
-    clear_gaps(analysis, sizes, factor);
     clear_schur_pivots(analysis, sizes, factor);
 }
 

@@ -105,15 +105,16 @@ struct Packed {
     template <int H, int N>
     void subtract_from(Vec (&sum)[H][N], const V* const (&x)[H], int64_t spacing, int steps) const {
         const Vec* y = lines;
-        for (int64_t step = 0; step < steps; ++step)
-#pragma GCC unroll 2
-            for (int part = 0; part < L::parts; ++part, y += packed_vectors)
+        // One loop over the lines: with both parts of a step in its body, the sums no longer stay in their registers.
+        for (int64_t line = 0; line < steps * L::parts; ++line, y += packed_vectors) {
+            const int64_t offset = line + (line & -L::parts) * (spacing - 1);
 #pragma GCC unroll 8
-                for (int h = 0; h < H; ++h) {
-                    const Real factor = reinterpret_cast<const Real*>(x[h] + step * spacing)[part];
+            for (int h = 0; h < H; ++h) {
+                const Real factor = reinterpret_cast<const Real*>(x[h])[offset];
 #pragma GCC unroll 4
-                    for (int n = 0; n < N; ++n) sum[h][n] -= factor * y[n];
-                }
+                for (int n = 0; n < N; ++n) sum[h][n] -= factor * y[n];
+            }
+        }
     }
 };
 

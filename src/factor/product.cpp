@@ -1,10 +1,6 @@
 #include "factor/product.hpp"
 
-#include <string_view>
-
 #include "factor/packed.hpp"
-
-extern "C" [[gnu::weak]] char* openblas_get_corename();
 
 namespace veldris::numeric {
 namespace {
@@ -181,19 +177,10 @@ private:
 
 // ---- By BLAS
 
-// OpenBLAS falls back on old kernels when it does not know the processor, and then loses at every size.
-bool blas_uses_widest_vectors() {
-    static const bool answer = [] {
-        const std::string_view core = openblas_get_corename ? openblas_get_corename() : "";
-        const auto among = [&](std::initializer_list<std::string_view> names) {
-            return std::ranges::find(names, core) != names.end();
-        };
-        const int bytes = among({"Prescott", "Core2", "Penryn", "Dunnington", "Nehalem", "Barcelona"}) ? 16
-                          : among({"Sandybridge", "Haswell", "Zen"})                                   ? 32
-                                                                                                       : 64;
-        return bytes >= widest_vector_bytes();
-    }();
-    return answer;
+// With AVX2 the product in registers is as fast as BLAS, with AVX-512 a fifth faster, since it need not pack X nor
+// scatter afterwards. On other processors BLAS knows better.
+bool blas_is_faster() {
+    return visit_widest_vectors([]<class Isa>(Isa) { return std::is_same_v<Isa, Baseline>; });
 }
 
 constexpr int least_blas_side = 96;  // below, packing both operands and scattering afterwards do not pay
@@ -253,7 +240,7 @@ template <class V>
 size_t product_scratch_bytes(int widest) {
     const int groups = (std::min(widest, most_vectors) + packed_vectors - 1) / packed_vectors;
     const size_t packed = groups * packed_bytes<V>(std::min(widest, most_real_steps / (is_complex<V> ? 2 : 1) + 1));
-    if (widest < least_blas_side || !blas_uses_widest_vectors()) return packed;
+    if (widest < least_blas_side || !blas_is_faster()) return packed;
     const size_t rows = most_blas_rows + std::min(widest, most_blas_steps);
     return std::max(packed, rows * std::min(widest, most_blas_columns) * sizeof(V));
 }
@@ -268,7 +255,7 @@ void subtract(const Product<V>& p, void* scratch) {
             default: return subtract_plainly<most_plain_steps>(p);
         }
     }
-    if (std::min({p.x.rows, p.width(), p.depth()}) >= least_blas_side && blas_uses_widest_vectors())
+    if (std::min({p.x.rows, p.width(), p.depth()}) >= least_blas_side && blas_is_faster())
         return subtract_by_blas(p, static_cast<V*>(scratch));
     with_widest_vectors([&]<class Isa>(Isa) { RegisterProduct<V, Isa>(p, scratch).run(); });
 }

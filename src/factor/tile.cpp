@@ -109,6 +109,14 @@ private:
         if (id_.strip == 0) job_.factor.tallies[id_.supernode] = {};
     }
 
+    // Up to the next block, or to the end of the slack. Here and not beforehand, so that fresh pages are first touched
+    // by all threads.
+    void clear_gap_behind_block() const {
+        const bool last = size_t(id_.supernode) + 1 == analysis_.supernodes.size();
+        V* const next = view_.values + (last ? analysis_.values + Factor::slack : (&node_)[1].block);
+        for (V* v = (is_lu(rule_) ? upper_ : lower_).row(node_.rows); v < next; ++v) *v = 0;
+    }
+
     // Also what no one computes: the padding, and the upper half of a symmetric square.
     void clear_values() {
         const auto padded = [&](Range r) { return Range{r.begin, r.end == node_.columns ? node_.stride : r.end}; };
@@ -116,6 +124,7 @@ private:
         if (const Range beside = in_square(columns_.end); !beside.empty())
             clear(part(lower_, columns_, padded(beside)));
         if (is_lu(rule_)) clear(part(upper_, below_square(), padded(columns_)));
+        if (id_.strip == 0) clear_gap_behind_block();
     }
 
     // Target -= X Y' for the rows `rows` and `columns` of a source with the row list `list`.
@@ -281,6 +290,7 @@ bool compute_tiles(const Job& job, Schedule& schedule, const Array<Slot>& slots)
     return visit(job.factor.kind, [&]<class K>(K) {
         const FactorView<typename K::factor> view(job.factor, job.analysis.n);
         return schedule.run(job.analysis, job.stale, [&](TileId id, int slot) {
+            const FlushToZero flush(std::is_same_v<K, SingleKind>);
             return Tile<K>(job, view, schedule.progress(), slots[slot], id).compute();
         });
     });
