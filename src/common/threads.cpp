@@ -1,18 +1,25 @@
 #include "common/threads.hpp"
 
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
+
 namespace veldris::detail {
 namespace {
 
-// The atomic counter repeats the ordering that the region's start and end give anyway. The thread sanitizer cannot see
-// into the OpenMP runtime, but it understands this.
 struct Team {
     void (*member)(void*, int);
     void* body;
-    std::atomic<int> passed{0};
     std::atomic<bool> failed{false};
     std::exception_ptr first_failure{};
 
-    [[gnu::noinline]] void synchronise() { passed.fetch_add(1, std::memory_order_acq_rel); }
+    // Tells the thread sanitizer, which cannot see into the OpenMP runtime, the ordering of a region's start and end.
+    void synchronise() {
+#ifdef __SANITIZE_THREAD__
+        __tsan_acquire(this);
+        __tsan_release(this);
+#endif
+    }
 
     [[gnu::noinline]] void join() noexcept {
         synchronise();
