@@ -11,6 +11,7 @@
 
 #include "common/blas.hpp"
 #include "common/lanes.hpp"
+#include "solve/prefetch.hpp"
 #include "solve/sides.hpp"
 
 namespace veldris {
@@ -35,7 +36,7 @@ public:
             const auto add = [&](int j, Vec v) {
                 unrolled<rows>([&](int i) {
                     const Stored* entry = panel.row(top + i) + j;
-                    __builtin_prefetch(entry + 8 * int64_t(panel.stride));
+                    __builtin_prefetch(entry + lead_of(panel, 8));
                     sum[parts * i] += L::load(entry) * L::conjugated(v);
                     if constexpr (parts == 2) sum[2 * i + 1] += L::load(entry) * L::parts_exchanged(v);
                 });
@@ -62,13 +63,13 @@ public:
                 Vec sum[parts] = {};
                 unrolled<rows>([&](int i) {
                     const Stored* entry = panel.row(top + i) + j;
-                    __builtin_prefetch(entry - 8 * int64_t(panel.stride));
+                    __builtin_prefetch(entry - lead_of(panel, 8));
                     unrolled<parts>([&](int k) { sum[k] += L::load(entry) * x[i].part[k]; });
                 });
                 if constexpr (parts == 2) sum[0] += L::turned(sum[1]);
                 return sum[0];
             };
-            for (int j = 0; j < whole; j += span) *reinterpret_cast<Vec*>(y[j].part) -= product(j);
+            for (int j = 0; j < whole; j += span) *reinterpret_cast<Vec*>(y + j) -= product(j);
             if (whole < panel.cols) rest += product(whole);
         });
         if (whole == panel.cols) return;
@@ -87,7 +88,6 @@ class ManySides {
     static constexpr int lanes = Isa::bytes / 8;
     static constexpr int step = Isa::registers / 4;  // rows of sums that stay in registers
     static constexpr int band = 32;                  // rows of a panel that are crossed together
-    static constexpr int line = 64 / sizeof(Stored);
 
 public:
     using Row = Sides<lanes, Parts>;
@@ -96,7 +96,7 @@ public:
     static void subtract_product(Panel<const Stored> panel, const Row* y, Row* work, const int* place) {
         in_steps<step>(panel.rows, [&](int top, auto rows) {
             Row sum[rows] = {};
-            const Stored* ahead = panel.row(top + step);
+            const Stored* ahead = panel.row(top) + lead_of(panel, step);
             for (int j = 0; j < panel.cols; ++j) {
                 __builtin_prefetch(ahead + j % step * int64_t(panel.stride) + j);
                 unrolled<rows>([&](int i) { sum[i].subtract(widened(panel(top + i, j)), y[j]); });
@@ -112,7 +112,7 @@ public:
                 Row sum[columns] = {};
                 for (int i = top; i < bottom; ++i) {
                     const Stored* entries = panel.row(i) + left;
-                    __builtin_prefetch(entries - band * int64_t(panel.stride));
+                    __builtin_prefetch(entries - lead_of(panel, band));
                     unrolled<columns>([&](int j) { sum[j].subtract(widened(entries[j]), work[place[i]]); });
                 }
                 unrolled<columns>([&](int j) { y[left + j] += sum[j]; });

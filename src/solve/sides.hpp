@@ -3,8 +3,7 @@
 
 #include <utility>
 
-#include "common/scalar.hpp"
-#include "common/simd.hpp"
+#include "common/lanes.hpp"
 
 namespace veldris {
 
@@ -44,17 +43,17 @@ inline Complex reciprocal(Complex v) {
     return square > 1e-290 && square < 1e290 ? conjugate(v) * (1 / square) : 1. / v;
 }
 
-template <int Lanes>
-struct Doubles : VectorOf<double, 8 * Lanes> {};
+template <int Count>
+struct Doubles : VectorOf<double, 8 * Count> {};
 template <>
 struct Doubles<1> {
     using type = double;
 };
 
 // Real sides fill all the parts; complex ones have two parts, the real and the imaginary one.
-template <int Lanes, int Parts>
+template <int Count, int Parts>
 struct Sides {
-    typename Doubles<Lanes>::type part[Parts];
+    typename Doubles<Count>::type part[Parts];
 
     void operator+=(const Sides& other) {
         unrolled<Parts>([&](int k) { part[k] += other.part[k]; });
@@ -77,9 +76,21 @@ struct Sides {
     }
 };
 
+// A single complex side is one short vector, which halves the arithmetic.
+template <>
+struct Sides<1, 2> {
+    using Pair = Lanes<Complex, Baseline>;
+    Pair::Vec part;
+
+    void operator+=(const Sides& other) { part += other.part; }
+    void subtract(Complex factor, const Sides& other) { part -= Pair::times(factor, other.part); }
+    Sides times(double factor) const { return {factor * part}; }
+    Sides times(Complex factor) const { return {Pair::times(factor, part)}; }
+};
+
 // NaN is not zero.
-template <int Lanes, int Parts>
-bool all_zero(const Sides<Lanes, Parts>* rows, int count) {
+template <int Count, int Parts>
+bool all_zero(const Sides<Count, Parts>* rows, int count) {
     const double* v = reinterpret_cast<const double*>(rows);
     for (const double* end = reinterpret_cast<const double*>(rows + count); v < end; ++v)
         if (!(*v == 0)) return false;

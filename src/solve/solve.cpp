@@ -180,7 +180,7 @@ private:
         // L' x = y is solved as transpose(L) conj(x) = conj(y).
         const bool conjugates = stages_.backward && system_.factor.kind == ValueKind::hermitian;
 
-        if (entries_ != Transfer::Entries::all || sides < sweeper.width) each_piece(first_, a_.n, clear);
+        if (entries_ != Transfer::Entries::all) each_piece(first_, a_.n, clear);
         each_piece(0, in_.count(), [&](int from, int to) { in_.gather(group, from, to); });
         each_piece(left_out, a_.n,
                    [&](int from, int to) { std::copy(group.row(from), group.row(to), group.row(from + aside)); });

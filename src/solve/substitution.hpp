@@ -15,10 +15,11 @@
 
 namespace veldris {
 
-// One copy of the function for all its callers.
-template <class Isa, auto Function, class... Arguments>
-void call_for(Arguments... arguments) {
-    with_vectors(Isa(), [&](Isa) { Function(arguments...); });
+// One copy of a product for all its callers. The panel goes in pieces: read back from the stack as a whole, it would
+// wait for the stores that built it.
+template <class Isa, auto Product, class Stored, class... Vectors>
+void call_for(const Stored* data, int rows, int columns, int stride, Vectors... vectors) {
+    with_vectors(Isa(), [&](Isa) { Product({data, rows, columns, stride}, vectors...); });
 }
 
 template <class Stored, class Isa, class Products, bool Forward>
@@ -35,6 +36,12 @@ public:
     }
 
 private:
+    struct Span {  // of rows or columns of a block
+        int begin, end;
+
+        int size() const { return end - begin; }
+    };
+
     explicit Substitution(const Sweep& sweep)
         : sweep_(sweep),
           a_(sweep.system.analysis),
@@ -67,8 +74,18 @@ private:
         if (task.is_strip())
             strip(supernode(task.first), task.top, task.bottom);
         else
-            for (int k = task.first; k < task.last; ++k) whole(supernode(Forward ? k : task.first + task.last - 1 - k));
+            run_of_supernodes(task.first, task.last);
         sweep_.progress.finish(number);
+    }
+
+    void run_of_supernodes(int first, int last) const {
+        PageScout<Forward> scout;
+        for (int k = first; k < last; ++k) {
+            const Supernode& s = supernode(Forward ? k : first + last - 1 - k);
+            if (Forward && all_zero(work_ + s.first, s.columns)) continue;
+            scout.keep_ahead_of(factor_.lower(s).data);
+            whole(s);
+        }
     }
 
     void receive(const SolveTask& task) const {
@@ -107,7 +124,6 @@ private:
     }
 
     void whole(const Supernode& s) const {
-        if (Forward && all_zero(work_ + s.first, s.columns)) return;
         if (s.columns <= std::min(narrow, plan_.unblocked_width))
             return with_size<narrow>(s.columns, [&](auto columns) { in_registers<columns>(s); });
         if (Forward) solve_blocks(s, {0, s.columns});
@@ -121,18 +137,21 @@ private:
     void in_registers(const Supernode& s) const {
         const int* place = places_ + s.list;
         const int* pivot = pivots_ ? pivots_ + s.first : place;  // a list begins with its own positions
-        const Block block = below(s);
+        const Block square = factor_.lower(s), block = below(s);
         Row y[Columns];
+        fetch_ahead<Forward, Columns * Columns>(square.data);
         unrolled<Columns>([&](int j) { y[j] = work_[Forward ? pivot[j] : s.first + j]; });
         if constexpr (!Forward)
             for (int i = block.rows - 1; i >= Columns; --i) {
+                fetch_ahead<Forward, Columns>(block.row(i));
                 const Row x = work_[place[i]];
                 unrolled<Columns>([&](int j) { y[j].subtract(widened(block(i, j)), x); });
             }
-        solve_triangle(factor_.lower(s), y);
+        solve_triangle(square, y);
         unrolled<Columns>([&](int j) { work_[Forward ? s.first + j : pivot[j]] = y[j]; });
         if constexpr (Forward)
             for (int i = Columns; i < block.rows; ++i) {
+                fetch_ahead<Forward, Columns>(block.row(i));
                 Row x = work_[place[i]];
                 unrolled<Columns>([&](int j) { x.subtract(widened(block(i, j)), y[j]); });
                 work_[place[i]] = x;
@@ -158,10 +177,6 @@ private:
 
     // ---- Wide supernodes
 
-    struct Span {  // of rows or columns of a block
-        int begin, end;
-    };
-
     // Solves a part of `all`, those before it in the sweep being solved.
     template <class Solve>
     void advance(const Supernode& s, Span all, Span part, Solve solve) const {
@@ -173,18 +188,19 @@ private:
 
     void solve_blocks(const Supernode& s, Span all) const {
         with_vectors(Isa(), [&](Isa) {
-            const int* block_end = a_.pivot_block_end.data() + s.first;
-            for (int done = 0; done < all.end - all.begin;) {
-                Span block{all.begin + done, all.end - done};
-                if (Forward)
-                    block.end = block_end[block.begin] - s.first;
-                else if (block.begin = all.begin; block_end[all.begin] < s.first + block.end)
-                    block.begin =
-                        int(std::lower_bound(block_end, block_end + block.end, s.first + block.end) - block_end);
+            for (Span rest = all; rest.size() > 0;) {
+                const Span block = next_block(s, rest);
                 advance(s, all, block, [&] { solve_block(s, block); });
-                done += block.end - block.begin;
+                rest = Forward ? Span{block.end, rest.end} : Span{rest.begin, block.begin};
             }
         });
+    }
+
+    Span next_block(const Supernode& s, Span rest) const {
+        if (s.columns <= plan_.unblocked_width) return rest;
+        const int* ends = a_.pivot_block_end.data() + s.first;
+        if (Forward) return {rest.begin, ends[rest.begin] - s.first};
+        return {int(std::lower_bound(ends + rest.begin, ends + rest.end, s.first + rest.end) - ends), rest.end};
     }
 
     void solve_block(const Supernode& s, Span block) const {
@@ -233,13 +249,13 @@ private:
     }
 
     void subtract_product(const Supernode& s, Block block, Span rows, Span columns) const {
-        call_for<Isa, Products::subtract_product>(block.part(rows.begin, rows.end, columns.begin, columns.end),
-                                                  work_ + s.first + columns.begin, work_,
+        call_for<Isa, Products::subtract_product>(&block(rows.begin, columns.begin), rows.size(), columns.size(),
+                                                  block.stride, work_ + s.first + columns.begin, work_,
                                                   places_ + s.list + rows.begin);
     }
     void subtract_transposed(const Supernode& s, Block block, Span rows, Span columns) const {
-        call_for<Isa, Products::subtract_transposed>(block.part(rows.begin, rows.end, columns.begin, columns.end),
-                                                     work_, places_ + s.list + rows.begin,
+        call_for<Isa, Products::subtract_transposed>(&block(rows.begin, columns.begin), rows.size(), columns.size(),
+                                                     block.stride, work_, places_ + s.list + rows.begin,
                                                      work_ + s.first + columns.begin);
     }
 

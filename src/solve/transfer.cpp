@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "common/lanes.hpp"
+#include "solve/sides.hpp"
+
 namespace veldris {
 namespace {
 
@@ -11,34 +14,81 @@ struct Route {
     double scale;
 };
 
-// move(entry of a column, the same in the work vector, scale) for every double; route(k) tells the way of entry k.
-// Several sides go in tiles, so that each column is read in a stream and each row of the work vector fetched once.
-template <int Parts, class Column, class RouteOf, class Move>
-void move_entries(const ColumnGroup& group, Column* columns, int begin, int end, RouteOf route, Move move) {
-    double* const work = group.work;
-    const int width = group.width;
-    if (width == 1) {
-        for (int k = begin; k < end; ++k) {
-            const auto [entry, position, scale] = route(k);
-            for (int p = 0; p < Parts; ++p)
-                move(columns[entry * Parts + p], work[int64_t(position) * Parts + p], scale);
-        }
-        return;
-    }
+// All of these move entries inwards, from b to the work vector, or from there to x; route(k) is the way of entry k.
+template <bool Inwards, class Value, class RouteOf>
+void move_one_side(const ColumnGroup& group, int begin, int end, RouteOf route) {
+    const Value* from = reinterpret_cast<const Value*>(Inwards ? group.b : group.work);
+    Value* to = reinterpret_cast<Value*>(Inwards ? group.work : group.x);
     for (int k = begin; k < end; ++k) {
-        if (k + 16 < end)
-            for (int at = 0; at < Parts * width; at += 8) __builtin_prefetch(group.row(route(k + 16).position) + at);
         const auto [entry, position, scale] = route(k);
-        double* row = group.row(position);
-        Column* value = columns + entry * Parts;
-        for (int side = 0; side < group.sides; ++side, value += group.length)
-            for (int p = 0; p < Parts; ++p) move(value[p], row[p * width + side], scale);
+        to[Inwards ? position : entry] = from[Inwards ? entry : position] * scale;
     }
 }
 
-template <class... Arguments>
-void move_entries(const ColumnGroup& group, Arguments... arguments) {
-    group.parts == 1 ? move_entries<1>(group, arguments...) : move_entries<2>(group, arguments...);
+template <bool Inwards, class RouteOf>
+void move_in_rows(const ColumnGroup& group, int begin, int end, RouteOf route) {
+    for (int k = begin; k < end; ++k) {
+        const auto [entry, position, scale] = route(k);
+        for (int part = 0; part < group.parts; ++part) {
+            double* row = group.row(position) + part * group.width;
+            int64_t at = entry * group.parts + part;
+            for (int side = 0; side < group.sides; ++side, at += group.length)
+                (Inwards ? row[side] : group.x[at]) = (Inwards ? group.b[at] : row[side]) * scale;
+            if (Inwards) std::fill(row + group.sides, row + group.width, 0.);
+        }
+    }
+}
+
+// Consecutive entries go in squares that are transposed in registers. Returns the entry
+// from which on too few are left for that.
+template <bool Inwards, int Parts, class Isa, class RouteOf>
+int move_in_squares(Isa, const ColumnGroup& given, int begin, int end, RouteOf route) {
+    using L = Lanes<double, Isa>;
+    using Vec = typename L::Vec;
+    constexpr int entries = L::count / Parts, lead = 32;
+    const ColumnGroup group = given;  // no store can change the copy
+    for (; begin + entries <= end; begin += entries) {
+        double* rows[L::count];
+        double scales[L::count];
+        unrolled<L::count>([&](int i) {
+            const Route way = route(begin + i / Parts);
+            rows[i] = group.row(way.position) + i % Parts * group.width, scales[i] = way.scale;
+        });
+        const int coming = std::min(begin + lead, end - entries);
+        for (int side = 0; side < group.width; side += L::count) {
+            const int64_t at = route(begin).entry * Parts + side * group.length;
+            Vec square[L::count];
+            unrolled<L::count>([&](int i) {
+                __builtin_prefetch(group.row(route(coming + i / Parts).position) + i % Parts * group.width + side);
+                square[i] = Inwards ? Vec{} : L::load(rows[i] + side) * scales[i];
+                if (side + i >= group.sides) return;
+                __builtin_prefetch((Inwards ? group.b : group.x) + at + i * group.length + lead);
+                if (Inwards) square[i] = L::load(group.b + at + i * group.length);
+            });
+            L::transpose(square);
+            unrolled<L::count>([&](int i) {
+                if (Inwards)
+                    *reinterpret_cast<Vec*>(rows[i] + side) = square[i] * scales[i];
+                else if (side + i < group.sides)
+                    *reinterpret_cast<Vec*>(group.x + at + i * group.length) = square[i];
+            });
+        }
+    }
+    return begin;
+}
+
+template <bool Inwards, class RouteOf>
+void move_entries(const ColumnGroup& group, int begin, int end, RouteOf route) {
+    const bool real = group.parts == 1;
+    if (group.width == 1)
+        return real ? move_one_side<Inwards, double>(group, begin, end, route)
+                    : move_one_side<Inwards, Complex>(group, begin, end, route);
+    if (route(end - 1).entry - route(begin).entry == end - 1 - begin)
+        begin = with_widest_vectors([&](auto isa) {
+            return real ? move_in_squares<Inwards, 1>(isa, group, begin, end, route)
+                        : move_in_squares<Inwards, 2>(isa, group, begin, end, route);
+        });
+    move_in_rows<Inwards>(group, begin, end, route);
 }
 
 }  // namespace
@@ -77,15 +127,12 @@ void Transfer::with_route(bool by_position, Use use) const {
 
 // A single side is written in the order of its destination, or threads would share cache lines.
 void Transfer::gather(const ColumnGroup& group, int begin, int end) const {
-    with_route(group.width == 1, [&](auto route) {
-        move_entries(group, group.b, begin, end, route, [](double b, double& y, double scale) { y = b * scale; });
-    });
+    with_route(group.width == 1 && end - begin < count(),
+               [&](auto route) { move_entries<true>(group, begin, end, route); });
 }
 
 void Transfer::scatter(const ColumnGroup& group, int begin, int end) const {
-    with_route(false, [&](auto route) {
-        move_entries(group, group.x, begin, end, route, [](double& x, double y, double scale) { x = y * scale; });
-    });
+    with_route(false, [&](auto route) { move_entries<false>(group, begin, end, route); });
 }
 
 }  // namespace veldris
