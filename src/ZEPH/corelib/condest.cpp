@@ -174,6 +174,13 @@ private:
     V first_, second_, scale_;
 };
 
+template <class V, size_t order>
+double largest_size(const std::array<V, order>& values, double at_least = 0) {
+    double largest = sorting_size(at_least);
+    for (V value : values) largest = std::max(largest, sorting_size(value));
+    return largest;
+}
+
 // One choice of signs, and what it would make of z.
 template <class V, int order>
 struct Candidate {
@@ -199,9 +206,10 @@ auto candidates_for(const Pivot<V, order>& pivot, int strategy) {
     const InverseOfPivot<V, order> inverse(pivot);
     std::array<Candidate<V, order>, 2 * order> all;
     for (int signs = 0; signs < 2 * order; ++signs) {
-        for (int c = 0; c < order; ++c)
-            all[signs].r[c] = (signs >> (order - 1 - c) & 1 ? -1.0 : 1.0) - pivot.z[pivot.k + c];
-        all[signs].x = inverse.times(all[signs].r);
+        auto &r = all[signs].r, &x = all[signs].x;
+        for (int c = 0; c < order; ++c) r[c] = (signs >> (order - 1 - c) & 1 ? -1.0 : 1.0) - pivot.z[pivot.k + c];
+        x = inverse.times(r);
+        if (std::isinf(largest_size(x))) r = x;  // D is singular, which must show in D x too
     }
     pivot.for_each_row([&](V z, const auto& row) {
         const double yardstick = inverse.yardstick(strategy, z, row);
@@ -215,13 +223,6 @@ template <class Candidates, class Key>
 const auto& best_of(const Candidates& all, Key key, bool last_of_equals) {
     return last_of_equals ? *std::ranges::max_element(all | std::views::reverse, {}, key)
                           : *std::ranges::max_element(all, {}, key);
-}
-
-template <class V, size_t order>
-double largest_size(const std::array<V, order>& values, double at_least = 0) {
-    double largest = sorting_size(at_least);
-    for (V value : values) largest = std::max(largest, sorting_size(value));
-    return largest;
 }
 
 template <class V, int order>
@@ -247,7 +248,7 @@ Verdict<V, order> judge(const Pivot<V, order>& pivot, int strategy, double kappa
         strategy < bounded ? best_of(all, &Choice::total, order == 1) : best_of(all, &Choice::growth, order == 1);
     Verdict<V, order> verdict{largest_size(chosen.x), chosen.x, chosen.x};
     if (strategy == largest_sum_scaled) {
-        if (std::isfinite(verdict.estimate)) verdict.estimate = largest_size(chosen.r);  // else D is singular
+        verdict.estimate = largest_size(chosen.r);
         if (order == 1) verdict.growth = verdict.x = chosen.r;
     }
     if (strategy == largest_sum_adjusted && order == 1 && chosen.rows > 0) verdict.x[0] += chosen.sum / chosen.rows;

@@ -59,6 +59,7 @@ void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alp
     here.require((transposed ? matrix.n : matrix.m) == y.n, transposed ? "A->n == y->n" : "A->m == y->n");
     here.require(!x.is_complex == !matrix.is_complex, "A->is_complex == x->is_complex");
     here.require(!y.is_complex == !matrix.is_complex, "A->is_complex == y->is_complex");
+    here.require(!matrix.sym || matrix.m == matrix.n, "A->sym == 0 || A->m == A->n");
     const Owned<vec> saved = x.v == y.v ? copy(x) : nullptr;
     visit(matrix, [&]<class V>(Csr<V> a) {
         const V* in = entries<V>(saved ? *saved : x).data();

@@ -317,9 +317,10 @@ vec* add_signed(vec* dst, const vec& v1, double sign, const vec& v2) {
 // dst = v scale^power
 vec* scale_by_power(vec* dst, const vec& v, const vec& factors, int power) {
     dst = given_or_new(dst, v.n, v.is_complex);
+    const Owned<vec> saved = power == 2 && dst->v == factors.v ? copy(factors) : nullptr;
     multiply_entries(*dst, v, factors);
     vec written = part(*dst, 0, v.n);
-    if (power == 2) multiply_entries(written, written, factors);
+    if (power == 2) multiply_entries(written, written, saved ? *saved : factors);
     return dst;
 }
 

@@ -1,0 +1,28 @@
+// Under a guard, what would end the process in the iterative library becomes an exception. The address sanitizer sees
+// whether the owners then free what was built.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "ZEPH/corelib/smat_utils.hpp"
+
+namespace {
+
+using namespace veldris;
+
+TEST(StopGuard, TurnsEndingsIntoExceptions) {
+    const Owned<smat> a(smat_ident(2));
+    const StopGuard guard;
+    EXPECT_THROW(new_array<double>(size_t(1) << 62), std::bad_alloc);
+    EXPECT_THAT([&] { zeph::count_from_zero(*a); },
+                testing::Throws<Stopped>(testing::Field(&Stopped::text, testing::HasSubstr("mat->ia[0] == 1"))));
+    a->a[1] = 0;  // the second block is singular, when the first is already stored
+    EXPECT_THROW(smat_inv_sym_block_diag(a.get()), Stopped);
+}
+
+TEST(StopGuard, AnInnerOneEndsWithItsScope) {
+    const StopGuard guard;
+    EXPECT_EQ(unless_out_of_memory([] { return new_array<double>(size_t(1) << 62); }), nullptr);
+    EXPECT_THROW(stop(Ending::unavailable), Stopped);
+}
+
+}  // namespace
