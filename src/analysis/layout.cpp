@@ -15,6 +15,20 @@ Integer whole_vectors(Integer values) {
     return (values + shape::vector_length - 1) / shape::vector_length * shape::vector_length;
 }
 
+// A column with k entries costs k^2 operations; these have m + 1 to m + w.
+double symmetric_operations(const Supernode& node) {
+    const double w = node.columns, m = node.rows - node.columns;
+    return w * (m * (m + w + 1) + (w + 1) * (2 * w + 1) / 6);
+}
+
+// By supernode, and last for the whole forest.
+Array<double> operations_of_subtrees(const Array<Supernode>& supernodes) {
+    Array<double> sums(supernodes.size() + 1);
+    for (size_t k = 0; k < supernodes.size(); ++k)
+        sums[supernodes[k].parent] += sums[k] += symmetric_operations(supernodes[k]);
+    return sums;
+}
+
 // As few pivot blocks as may be, of about the same width. `cuts` receives their borders, 0 and the last included.
 void cut_pivot_blocks(const Supernode& node, const Partition& partition, int pivot_width, Array<int>& cuts) {
     cuts.assign(1, 0);
@@ -26,10 +40,10 @@ void cut_pivot_blocks(const Supernode& node, const Partition& partition, int piv
     }
 }
 
-void cut_strips(std::span<const int> cuts, int pivot_width, Supernode& node, Array<int>& borders) {
+void cut_strips(std::span<const int> cuts, int pivot_width, int tile_size, Supernode& node, Array<int>& borders) {
     const int blocks = int(cuts.size()) - 1;
     const double taper = node.rows == node.columns ? shape::root_taper : 0;
-    const double per_panel = std::max(1.0, std::round(double(shape::panel_width) / pivot_width));
+    const double per_panel = std::max(1.0, std::round(double(tile_size) / pivot_width));
     const int panels = std::min(blocks, int(std::ceil(blocks * (1 + taper) / per_panel)));
     node.border = int(borders.size());
     borders.push_back(0);
@@ -40,7 +54,7 @@ void cut_strips(std::span<const int> cuts, int pivot_width, Supernode& node, Arr
     }
     node.panels = int(borders.size()) - node.border;
 
-    const int last = borders.back(), height = std::max(shape::panel_width, node.columns - last);
+    const int last = borders.back(), height = std::max(tile_size, node.columns - last);
     const int below = std::max(1, (node.rows - last) / height);
     for (int k = 1; k <= below; ++k) borders.push_back(last + int(int64_t(node.rows - last) * k / below));
     node.strips = node.panels + below - 1;
@@ -76,9 +90,7 @@ void add_counts(const Supernode& node, std::span<const int> cuts, Analysis& anal
         analysis.schur_entries += lu ? w * (w + 2 * m) : w * m + w * (w + 1) / 2;
         return;
     }
-    // A column with k entries costs k^2 operations; these have m + 1 to m + w.
-    const double squares = double(w) * (double(m) * double(m + w + 1) + double(w + 1) * double(2 * w + 1) / 6);
-    analysis.operations += squares * (lu ? 2 : 1) * (is_real(analysis.type) ? 1 : 4);
+    analysis.operations += symmetric_operations(node) * (lu ? 2 : 1) * (is_real(analysis.type) ? 1 : 4);
 }
 
 }  // namespace
@@ -87,13 +99,17 @@ void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis)
     analysis.pivot_block_end.resize(analysis.n);
     analysis.borders.reserve(2 * analysis.supernodes.size() + analysis.n / 16);
     Array<int> cuts;
-    for (Supernode& node : analysis.supernodes) {
+    const Array<double> operations = operations_of_subtrees(analysis.supernodes);
+    const int top_tile_size = shape::top_tile_size(operations.back());
+    for (size_t k = 0; k < analysis.supernodes.size(); ++k) {
+        Supernode& node = analysis.supernodes[k];
+        const bool near_top = operations[k] > shape::top_share * operations.back();
         const int pivot_width = node.columns <= widths.undivided ? widths.undivided : widths.divided;
         cut_pivot_blocks(node, partition, pivot_width, cuts);
         for (size_t b = 1; b < cuts.size(); ++b)
             std::fill_n(&analysis.pivot_block_end[node.first + cuts[b - 1]], cuts[b] - cuts[b - 1],
                         node.first + cuts[b]);
-        cut_strips(cuts, pivot_width, node, analysis.borders);
+        cut_strips(cuts, pivot_width, near_top ? top_tile_size : shape::panel_width, node, analysis.borders);
         place_block(node, analysis);
         add_counts(node, cuts, analysis);
     }

@@ -53,7 +53,8 @@ struct Factor {
     Array<int> row_from;     // P: pivot j was the row at position row_from[j]; empty for Cholesky
     Array<int> column_from;  // Q likewise; empty unless the rule is complete
     Scaling scaling;
-    Array<PivotTally> tallies;  // by supernode
+    bool scaled_as_analysed = false;  // `scaling` is a copy of that of the analysis
+    Array<PivotTally> tallies;        // by supernode
     PivotTally total;
 };
 

@@ -187,14 +187,17 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
 
     const bool same_shape = factor.state == Factor::State::valid && factor.kind == kind && factor.rule == rule &&
                             factor.values.bytes() == sizes.values;
-    const bool partial = changed && same_shape && factor.perturbation_exponent == options.perturbation_exponent &&
-                         factor.has_determinant == options.determinant && factor.scaling == scaling;
+    const bool as_analysed = &scaling == &analysis.scaling;
+    const bool same_scaling = same_shape && ((as_analysed && factor.scaled_as_analysed) || factor.scaling == scaling);
+    const bool partial = changed && same_scaling && factor.perturbation_exponent == options.perturbation_exponent &&
+                         factor.has_determinant == options.determinant;
     factor.state = Factor::State::failed;
     factor.kind = kind, factor.rule = rule;
     factor.perturbation_exponent = options.perturbation_exponent, factor.has_determinant = options.determinant;
     factor.total = {};
     if (!same_shape) shape(analysis, sizes, factor);
-    factor.scaling = scaling;
+    if (!same_scaling) factor.scaling = scaling;
+    factor.scaled_as_analysed = as_analysed;
 
     Ledger::book_as(Allocation::numerical_work);
     Array<char>& stale = workspace.stale;

@@ -6,7 +6,7 @@
 //
 // d equilibrates the values that are factorized: from d = 1, three times d_i := d_i sqrt(max_j |a_ij| / (d_i d_j)).
 // That takes three passes over the matrix, and most factorizations have no pivot near any threshold. So d is made when
-// the first pivot asks for it, by all the threads that ask.
+// the first pivot asks for it, for a large matrix by all the threads that ask.
 //
 // A replacement keeps the sign of the pivot, unless that sign means nothing: in a row without a diagonal entry to speak
 // of, a constraint, a pivot at the level of rounding errors is a zero, and takes the sign bit of that entry. While the
@@ -51,6 +51,7 @@ private:
 
     double *const reciprocals_, *const maxima_;  // by index: 1 / d_i, and max_j |a_ij| / d_j
     double beside_diagonal_ = 0;
+    std::atomic<bool> begun_{false};
     std::atomic<int64_t> next_piece_{0}, pieces_done_{0};
 };
 

@@ -9,6 +9,8 @@
 namespace veldris::numeric {
 namespace {
 
+constexpr size_t lookahead = 3;  // sources
+
 struct Range {
     int begin, end;
 
@@ -68,8 +70,13 @@ public:
 
     bool compute() {
         load();
-        for (const Update& update : analysis_.updates_of(id_.supernode))
-            if (!subtract_source(update)) return false;
+        const std::span<const Update> updates = analysis_.updates_of(id_.supernode);
+        for (size_t k = 0; k < updates.size(); ++k) {
+            if (k + 2 * lookahead < updates.size())
+                __builtin_prefetch(&analysis_.supernodes[updates[k + 2 * lookahead].source]);
+            if (k + lookahead < updates.size()) prefetch(updates[k + lookahead]);
+            if (!subtract_source(updates[k])) return false;
+        }
         if (analysis_.in_schur_block(node_)) return finish_schur_tile();
         for (int panel = 0; panel < id_.panel; ++panel) {
             if (!await(panel, id_.panel) || !await(panel, id_.strip)) return false;
@@ -153,6 +160,18 @@ private:
     BlockDiagonal<const V> diagonal_from(BlockDiagonal<V> d, int position) const {
         if (!has_diagonal(rule_)) return {};
         return {d.own + position, rule_ == PivotRule::bunch_kaufman ? d.below + position : nullptr};
+    }
+
+    // A small source costs less than the wait for its first values, which another core may hold.
+    // Left to itself, the compiler drops the call as one without effect.
+    [[gnu::always_inline]] void prefetch(const Update& update) const {
+        const Supernode& source = analysis_.supernodes[update.source];
+        __builtin_prefetch(&analysis_.rows_of(source)[update.begin]);
+        for (int row : {update.begin, source.rows - 1}) {
+            __builtin_prefetch(view_.lower(source).row(row));
+            if (is_lu(rule_)) __builtin_prefetch(view_.upper(source).row(row));
+        }
+        if (has_diagonal(rule_)) __builtin_prefetch(view_.d.own + source.first);
     }
 
     bool subtract_source(const Update& update) const {
