@@ -36,6 +36,17 @@ public:
         }
     }
 
+    Iteration run() {
+        Iteration result;
+        if constexpr (is_complex<V>)
+            result = conjugate_gradients_squared();
+        else
+            result = options_.conjugate_gradients ? conjugate_gradients() : conjugate_gradients_squared();
+        if (result.status == converged && !residuals_are_credible()) result.status = stagnated;
+        return result;
+    }
+
+private:
     Iteration conjugate_gradients() {
         V *r = block(0), *z = block(1), *p = block(2), *w = z;
         product_.residual(b_, x_, r, system_.columns);
@@ -107,7 +118,23 @@ public:
         }
     }
 
-private:
+    // The measure sees everything through the factor. If that belongs to a very different matrix, the first solution
+    // may be far too large or a correction far too small, and the measure is met without a solution. The bound is so
+    // wide that it rejects nothing else.
+    bool residuals_are_credible() const {
+        const double bound = std::sqrt(std::max(options_.tolerance, std::numeric_limits<double>::epsilon()));
+        const std::span values(system_.matrix.template values_as<V>(), system_.matrix.pattern.entries());
+        V* r = block(0);
+        product_.residual(b_, x_, r, system_.columns);
+        std::optional<double> largest_value;
+        return std::ranges::all_of(columns_, [&](const Column& column) {
+            const double excess = vectors_.norm(r + column.offset) / bound - vectors_.norm(b_ + column.offset);
+            if (excess <= 0) return true;
+            if (!largest_value) largest_value = modulus(std::ranges::max(values, {}, [](V v) { return modulus(v); }));
+            return excess <= *largest_value * vectors_.norm(x_ + column.offset);
+        });
+    }
+
     struct Column {
         int64_t offset = 0;
         double size = 0, measure = 0;
@@ -173,12 +200,9 @@ private:
 
 Iteration iterate(const System& system, const IterationOptions& options, SolveContext& solves,
                   RefinementContext& context) {
-    if (!is_real(system.matrix.type)) {
-        if (options.conjugate_gradients) return {no_complex_cg, 0};
-        return Krylov<Complex>(system, options, solves, context).conjugate_gradients_squared();
-    }
-    Krylov<double> krylov(system, options, solves, context);
-    return options.conjugate_gradients ? krylov.conjugate_gradients() : krylov.conjugate_gradients_squared();
+    if (is_real(system.matrix.type)) return Krylov<double>(system, options, solves, context).run();
+    if (options.conjugate_gradients) return {no_complex_cg, 0};
+    return Krylov<Complex>(system, options, solves, context).run();
 }
 
 }  // namespace veldris

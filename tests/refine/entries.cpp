@@ -13,7 +13,8 @@ void amuxy_res_veldris_(const int*, const int*, const int*, const int*, const in
                         const double*, const double*, double*, double*, const double*, double*, double*);
 using CgsPiece = void(const int*, const int*, const void*, void*, void*, void*, void*, const void*, int*, int*, void*);
 CgsPiece c_cgs_i_, c_cgs_a_, c_cgs_b_;
-void c_cgstep2_(const int*, const int*, int*, double*, double*, double*, double*, const double*, double*, const double*);
+void c_cgstep2_(const int*, const int*, int*, double*, double*, double*, double*, const double*, double*,
+                const double*);
 void c_sum16_32_(const int*, const void*, void*, double*);
 void wr_test_cgs_(const char*, const int*, const double*, const int*, int);
 }

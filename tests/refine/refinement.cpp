@@ -63,9 +63,7 @@ TEST(Refinement, ReportsWhatItCannotMend) {
 
 // Large enough for parallel products and sums.
 TEST(Refinement, SameBitsForEveryNumberOfThreads) {
-    const struct {
-        int type, transposed, iteration;
-    } cases[] = {{2, 0, cg}, {-4, 0, 0}, {11, 1, cgs}, {13, 0, 0}};
+    const struct { int type, transposed, iteration; } cases[] = {{2, 0, cg}, {-4, 0, 0}, {11, 1, cgs}, {13, 0, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.type);
         Solver solver(grid(c.type, 300, 230), 4);
@@ -116,6 +114,24 @@ TEST(Iteration, ExactStepIsNoBreakdown) {
         EXPECT_EQ(solution.error, 0);
         EXPECT_EQ(solution.x, Vector({1, 1}));
     }
+}
+
+// A tiny pivot inflates the first solution, by which corrections are measured; a huge one hides a residual.
+TEST(Iteration, FactorOfAVeryDifferentMatrixGivesNoFalseSuccess) {
+    for (int method : {-61, -62})
+        for (double factor : {1e-7, 1e14}) {
+            SCOPED_TRACE(testing::Message() << "method " << method << ", factor " << factor);
+            Solver solver(grid(2, 20, 20));
+            const Vector values = solver.problem.a;
+            std::fill_n(&solver.problem.a[1], solver.problem.ia[1] - 2, 0.);
+            solver.problem.a[0] *= factor;
+            solver.iparam(4) = method;
+            ASSERT_EQ(solver.call(12), 0);
+            solver.problem.a = values;
+            change_diagonal(solver.problem, 0.5);
+            const auto solution = solver.solve(33);
+            EXPECT_TRUE(solution.error == -4 || solution.backward_error < 1e-4) << solution.backward_error;
+        }
 }
 
 TEST(Iteration, FailureIsAnErrorAndTheNextCallFactorizes) {
