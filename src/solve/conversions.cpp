@@ -1,6 +1,7 @@
 // Copies and sums of column-major blocks in single precision, for callers that mix the precisions themselves.
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 #include "common/export.hpp"
 
@@ -15,6 +16,23 @@ void each_entry(int rows, int columns, const From* from, int from_stride, To* to
 }
 
 }  // namespace
+
+// The two blocks may be the same memory, so a column passes through `stage`, and the doubles are copied as bytes.
+VELDRIS_EXPORT void convert64_32_veldris_(const int* length, const int* columns, const void* doubles, double* stage,
+                                          void* floats) {
+    for (int64_t j = 0; j<*columns&& * length> 0; ++j) {
+        std::memcpy(stage, static_cast<const double*>(doubles) + j * *length, *length * sizeof(double));
+        std::copy_n(stage, *length, static_cast<float*>(floats) + j * *length);
+    }
+}
+
+VELDRIS_EXPORT void convert32_64_veldris_(const int* length, const int* columns, void* doubles, double* stage,
+                                          const void* floats) {
+    for (int64_t j = *columns - int64_t(1); j >= 0 && *length > 0; --j) {
+        std::copy_n(static_cast<const float*>(floats) + j * *length, *length, stage);
+        std::memcpy(static_cast<double*>(doubles) + j * *length, stage, *length * sizeof(double));
+    }
+}
 
 // b = a
 #define CONVERT_ENTRY(name, From)                                                                                   \

@@ -3,6 +3,8 @@
 #include <cmath>
 
 extern "C" {
+void convert64_32_veldris_(const int* length, const int* columns, const void* doubles, double* stage, void* floats);
+void convert32_64_veldris_(const int* length, const int* columns, void* doubles, double* stage, const void* floats);
 void conv84_(const int* m, const int* n, const double* a, const int* lda, float* b, const int* ldb);
 void conv44_(const int* m, const int* n, const float* a, const int* lda, float* b, const int* ldb);
 void add48_(const int* m, const int* n, const double* alpha, const float* s, const int* lds, const double* beta,
@@ -15,6 +17,13 @@ using testing::ElementsAre;
 using testing::IsNan;
 
 constexpr int none = 0, two = 2, three = 3, negative = -3;
+
+TEST(Conversions, ThereAndBackInPlace) {
+    double block[] = {1, 0.1, -1e300, 4, 5, 6}, stage[2];
+    convert64_32_veldris_(&two, &three, block, stage, block);
+    convert32_64_veldris_(&two, &three, block, stage, block);
+    EXPECT_THAT(block, ElementsAre(1, 0.1f, -INFINITY, 4, 5, 6));
+}
 
 TEST(Conversions, CopyBlocksBetweenLeadingDimensions) {
     const double a[] = {0.1, -1e300, 9, 3, 4, 9};
