@@ -82,6 +82,7 @@ void measure(const Request& request, const Problem& problem, int threads) {
     const double again = request.seconds > 0 ? time_phase(solver, 22, request.seconds) : first;
     const int refinement = std::exchange(solver.iparam(8), -99);
     const double one = time_phase(solver, 33, request.seconds / 4);
+    time_phase(solver, 33, 0, 16);  // the first call allocates the work arrays
     const double sixteen = time_phase(solver, 33, request.seconds / 4, 16);
     solver.iparam(8) = refinement;
     const auto solution = solver.solve(33, multiply(problem, random_vector(problem)));

@@ -33,7 +33,7 @@ public:
 
 private:
     const Supernode& supernode(int k) const { return a_.supernodes[plan_.supernodes[k]]; }
-    bool is_marked(const Supernode& s) const { return s.first >= a_.n - a_.marked; }
+    bool is_marked(const Supernode& s) const { return s.first >= a_.n - a_.marked_rows; }
 
     void list_supernodes() {
         plan_.supernodes.reserve(a_.supernodes.size());

@@ -32,7 +32,7 @@ struct Parcel {
 };
 
 struct SolvePlan {
-    Array<int> supernodes;  // in postorder, the marked ones last; none of the Schur block
+    Array<int> supernodes;  // in postorder, those of the marked rows last; none of the Schur block
     Array<SolveTask> tasks;
     int first_marked_task = 0;
     int work_rows = 0;

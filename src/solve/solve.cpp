@@ -107,9 +107,8 @@ public:
           entries_(entries_of(a_, options.partial)),
           in_(system, order_of(stages_.permuted_in, !transposed_), entries_, stages_.any()),
           out_(system, order_of(stages_.permuted_out, transposed_), entries_, stages_.any()),
-          forward_from_(first_task(in_)),
-          backward_from_(first_task(out_)),
-          first_(forward_from_ > 0 && backward_from_ > 0 ? a_.n - a_.marked : 0),
+          first_task_(entries_ == Transfer::Entries::all ? 0 : plan_.first_marked_task),
+          first_(entries_ == Transfer::Entries::all ? 0 : a_.n - a_.marked_rows),
           border_(a_.n - a_.schur),
           b_(static_cast<const double*>(b)),
           x_(static_cast<double*>(x)),
@@ -146,11 +145,6 @@ public:
     }
 
 private:
-    int first_task(const Transfer& transfer) const {
-        const bool partial = entries_ != Transfer::Entries::all && transfer.stays_among_marked_positions();
-        return partial ? plan_.first_marked_task : 0;
-    }
-
     void check_roots() const {
         if (first_ >= border_) return;
         if (system_.factor.rule == PivotRule::bunch_kaufman) {
@@ -185,7 +179,7 @@ private:
         each_piece(left_out, a_.n,
                    [&](int from, int to) { std::copy(group.row(from), group.row(to), group.row(from + aside)); });
 
-        Sweep sweep{system_, work, spare, transposed_, forward_from_, {finished, 2 * number + 1}};
+        Sweep sweep{system_, work, spare, transposed_, first_task_, {finished, 2 * number + 1}};
         if (stages_.forward) perform(worker, sweeper.forward, sweep, true);
         if (stages_.diagonal != Stages::Diagonal::none)
             each_piece(first_, border_, [&](int from, int to) {
@@ -194,7 +188,7 @@ private:
             });
         each_piece(left_out, a_.n, clear);
         if (conjugates) each_piece(first_, a_.n, conjugate_rows);
-        sweep.first_task = backward_from_, sweep.progress = {finished, 2 * number + 2};
+        sweep.progress = {finished, 2 * number + 2};
         if (stages_.backward) perform(worker, sweeper.backward, sweep, false);
         if (conjugates) each_piece(first_, a_.n, conjugate_rows);
 
@@ -250,8 +244,8 @@ private:
     Stages stages_;
     Transfer::Entries entries_;
     Transfer in_, out_;
-    int forward_from_, backward_from_;  // tasks
-    int first_, border_;                // the sweeps solve for the positions between these
+    int first_task_;
+    int first_, border_;  // the sweeps solve for the positions between these
     const double* b_;
     double* x_;
     int columns_;

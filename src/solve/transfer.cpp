@@ -101,12 +101,6 @@ Transfer::Transfer(const Factorized& system, Order order, Entries entries, bool 
     scale_ = !scaled || scaling.empty() ? nullptr : order == Order::rows ? scaling.row.data() : scaling.column.data();
 }
 
-// A marked row may be matched with a column that is not marked.
-bool Transfer::stays_among_marked_positions() const {
-    return order_ != Order::rows ||
-           std::ranges::all_of(marks_, [&](int i) { return position_[i] >= analysis_.n - analysis_.marked; });
-}
-
 template <class Use>
 void Transfer::with_route(bool by_position, Use use) const {
     const auto scale = [scale = scale_](int index) { return scale ? scale[index] : 1; };
@@ -125,7 +119,7 @@ void Transfer::with_route(bool by_position, Use use) const {
     }
 }
 
-// A single side is written in the order of its destination, or threads would share cache lines.
+// Threads that share a single side write it in the order of its destination, or they would share cache lines.
 void Transfer::gather(const ColumnGroup& group, int begin, int end) const {
     with_route(group.width == 1 && end - begin < count(),
                [&](auto route) { move_entries<true>(group, begin, end, route); });

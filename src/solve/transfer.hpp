@@ -35,7 +35,6 @@ public:
     Transfer(const Factorized& system, Order order, Entries entries, bool scaled);
 
     int count() const { return entries_ == Entries::all ? analysis_.n : analysis_.marked; }
-    bool stays_among_marked_positions() const;
 
     // The entries [begin, end) of count(), numbered in any order.
     void gather(const ColumnGroup& group, int begin, int end) const;
