@@ -81,20 +81,20 @@ private:
 // The handle's work arrays, or new ones while another solve has those.
 class BorrowedWork {
 public:
-    explicit BorrowedWork(Solver& solver) : solver_(solver) {
-        if (solver.spare_taken_.exchange(true, std::memory_order_acquire)) own_.emplace();
-    }
+    explicit BorrowedWork(Solver& solver)
+        : solver_(solver), borrowed_(!solver.spare_taken_.exchange(true, std::memory_order_acquire)) {}
     ~BorrowedWork() {
-        if (!own_) solver_.spare_taken_.store(false, std::memory_order_release);
+        if (borrowed_) solver_.spare_taken_.store(false, std::memory_order_release);
     }
     BorrowedWork(const BorrowedWork&) = delete;
     BorrowedWork& operator=(const BorrowedWork&) = delete;
 
-    SolveWork* operator->() { return own_ ? &*own_ : &solver_.spare_work_; }
+    SolveWork* operator->() { return borrowed_ ? &solver_.spare_work_ : &own_; }
 
 private:
     Solver& solver_;
-    std::optional<SolveWork> own_;
+    const bool borrowed_;
+    SolveWork own_;
 };
 
 // The analysis behind a handle; null if there is none, or no handle.
