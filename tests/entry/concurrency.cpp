@@ -20,23 +20,24 @@ void on_plain_threads(int callers, const Work& work) {
     for (int k = 0; k < callers; ++k) threads.emplace_back([&, k] { start.arrive_and_wait(), work(k); });
 }
 
-// The thread sanitizer does not see that a region begins after and ends before the code around it: `order` tells it.
-struct Region {
-    const Work& work;
-    std::atomic<int> order{0};
+// The thread sanitizer does not see that a region begins after and ends before the code around it: these tell it.
+std::atomic<int> begun, ended;
 
-    [[gnu::noinline]] void join() { ++order, work(omp_get_thread_num()), ++order; }
-    [[gnu::noinline, gnu::no_sanitize_thread]] static void open(int callers, Region* region) {
-#pragma omp parallel num_threads(callers) firstprivate(region)
-        region->join();
-    }
-};
+[[gnu::noinline]] void join_region(const Work* work) {
+    std::ignore = begun.load();
+    (*work)(omp_get_thread_num());
+    ended.fetch_add(1, std::memory_order_release);
+}
+
+[[gnu::noinline, gnu::no_sanitize_thread]] void open_region(int callers, const Work* work) {
+#pragma omp parallel num_threads(callers) firstprivate(work)
+    join_region(work);
+}
 
 void in_a_region(int callers, const Work& work) {
-    Region region{work};
-    ++region.order;
-    Region::open(callers, &region);
-    ++region.order;
+    begun = ended = 0;
+    open_region(callers, &work);
+    EXPECT_EQ(ended, callers);
 }
 
 void in_a_critical_section(int callers, const Work& work) {
