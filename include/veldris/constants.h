@@ -11,14 +11,14 @@ enum {
 
 /* `phase`. Its two digits are the first and the last step to run: 1 analysis, 2 factorization, 3 solve. */
 enum {
-    VELDRIS_ANALYSE = 11, /* also releases the handle's earlier analysis and all its factors */
+    VELDRIS_ANALYSE = 11, /* orders a pattern; first releases the handle's earlier analysis and all its factors */
     VELDRIS_ANALYSE_FACTORIZE = 12,
     VELDRIS_ANALYSE_FACTORIZE_SOLVE = 13,
     VELDRIS_FACTORIZE = 22, /* new values on the analysed pattern */
     VELDRIS_FACTORIZE_SOLVE = 23,
     VELDRIS_SOLVE = 33,            /* factorizes first if `matrix_number` has no valid factor */
     VELDRIS_RELEASE_FACTOR = 0,    /* that of `matrix_number` */
-    VELDRIS_RELEASE_ALL = -1,      /* needs only the handle */
+    VELDRIS_RELEASE_ALL = -1,      /* needs only the handle, which may then be used anew */
     VELDRIS_QUERY_INTERFACE = -2,  /* `error` becomes 18 and iparam(1) 23; nothing else is touched */
     VELDRIS_QUERY_VERSION = -3,    /* `error` becomes VELDRIS_VERSION */
     VELDRIS_SELECTED_INVERSE = -22 /* a diagonal matrix is inverted in `a`; types 2, 4 and -4 return 0 and do nothing;
@@ -44,24 +44,26 @@ enum {
     VELDRIS_ITERATIVE = 1 /* for types -2, 6 and 11; not available in this version */
 };
 
-/* `error`. A message level other than 0 prints the cause on standard error. */
+/* `error`. A message level other than 0 prints the cause on standard error. After any of them the handle is sound: a
+ * corrected call works, and phase -1 releases all. */
 enum {
     VELDRIS_SUCCESS = 0,
-    VELDRIS_ERROR_INPUT = -1,
-    VELDRIS_ERROR_MEMORY = -2,
-    VELDRIS_ERROR_ORDERING = -3,
-    VELDRIS_ERROR_NUMERICAL = -4,   /* a pivot is zero, not finite or (Cholesky) not positive, or refinement failed */
-    VELDRIS_ERROR_UNAVAILABLE = -5, /* this version cannot do what was asked */
-    VELDRIS_ERROR_MATCHING = -6,
+    VELDRIS_ERROR_INPUT = -1,        /* a wrong argument, pattern or permutation, or a phase without its analysis */
+    VELDRIS_ERROR_MEMORY = -2,       /* iparam(15) to (17) say how much was wanted until then */
+    VELDRIS_ERROR_ORDERING = -3,     /* the fill-reducing ordering failed; try another iparam(2) */
+    VELDRIS_ERROR_NUMERICAL = -4,    /* a pivot is zero, not finite or (Cholesky) not positive, or refinement failed */
+    VELDRIS_ERROR_UNAVAILABLE = -5,  /* this version cannot do what was asked */
+    VELDRIS_ERROR_MATCHING = -6,     /* iparam(13) names no matching for a real matrix */
     VELDRIS_ERROR_SILENT_INPUT = -7, /* an input error at message level 0; call again with level 1 to read its cause */
     VELDRIS_ERROR_OVERFLOW = -8      /* a count of the analysis does not fit 32 bits */
 };
 
-/* Values of iparam(2). */
+/* Values of iparam(2). Dissection gives the smallest factors of large meshes; minimum degree is often quicker to
+ * compute, and may do as well on circuits and other irregular patterns. */
 enum {
     VELDRIS_MINIMUM_DEGREE = 0,
-    VELDRIS_CONSTRAINED_MINIMUM_DEGREE = 1,
-    VELDRIS_NESTED_DISSECTION = 2,
+    VELDRIS_CONSTRAINED_MINIMUM_DEGREE = 1, /* on domains, with their interface last */
+    VELDRIS_NESTED_DISSECTION = 2,          /* see iparam(28) */
     VELDRIS_NESTED_DISSECTION_METIS5 = 3,
     VELDRIS_APPROXIMATE_MINIMUM_DEGREE = 4
 };
@@ -73,8 +75,8 @@ enum {
     /* ---- Read by every call ---- */
 
     /* [1] The entries count as they stand. 0: each analysis first overwrites them with a second set of defaults
-     * (Bunch-Kaufman pivots for type -2, threshold 13 for 11 and 13). Unless it is 1, changes of the entries 24, 25,
-     * 28, 29, 31, 38 and 51 are ignored, and iparam(4) is all K. */
+     * (Bunch-Kaufman pivots for type -2, threshold 13 for 11 and 13). Unless it is 1 (phase -2 leaves 23!), the entries
+     * 24, 25, 28, 29, 31, 38 and 51 are not read, and all of iparam(4) counts as its K. */
     VELDRIS_IPARAM_USE_ENTRIES = 1 - 1,
     /* [left as it is: set it] At most so many threads, and at most OpenMP's default number, which replaces a value
      * below 1. It may change from call to call: after one analysis, results have the same bits for every number. */
@@ -94,8 +96,7 @@ enum {
      * entries onto the diagonal, or in a symmetric matrix into pivots of order 2. 3 or 4: for a real saddle-point
      * matrix, pair each constraint with an unknown. Hard indefinite systems want iparam(11), (13) and (21) at 1. */
     VELDRIS_IPARAM_MATCHING = 13 - 1,
-    /* Ordering 2 is the library's own parallel dissection, unless iparam(55) sets options for METIS. Not 0: even then.
-     */
+    /* Ordering 2 is the library's own parallel dissection. It gives way to METIS if this is 0 and iparam(55) is not. */
     VELDRIS_IPARAM_PARALLEL_ORDERING = 28 - 1,
     /* Positive: the most columns among which a pivot is sought, instead of 64 to 128. 1 also limits iparam(2) to 2. */
     VELDRIS_IPARAM_PANEL_WIDTH = 30 - 1,
@@ -107,7 +108,8 @@ enum {
      * solve must then mark exactly these unknowns. */
     VELDRIS_IPARAM_SCHUR_SIZE = 38 - 1,
     /* Ask for out-of-core storage, and for the two-level scheme (1 becomes 2) on so many nodes. This version factorizes
-     * in core with its one schedule all the same. For type -2, iparam(51) switches iparam(28), (29) and (31) off. */
+     * in core with its one schedule all the same. For type -2, iparam(51) makes iparam(28), (29) and (31) count as 0.
+     */
     VELDRIS_IPARAM_OUT_OF_CORE = 50 - 1,
     VELDRIS_IPARAM_TWO_LEVEL = 51 - 1,
     VELDRIS_IPARAM_NODES = 52 - 1,
@@ -120,8 +122,8 @@ enum {
 
     /* ---- Read by the factorization; a solve uses what its factor was made with ---- */
 
-    /* [8 for types -2, -4, 6; 12 for 11, 13; 13 for 1, 3] Pivots below about 10^-iparam(10) are replaced and counted.
-     */
+    /* [8 for types -2, -4, 6; 12 for 11, 13; 13 for 1, 3] Pivots below about 10^-iparam(10), for L D L' relative to
+     * the size of their rows, are replaced and counted in iparam(14). Types 1, 3, 2 and 4 replace none. */
     VELDRIS_IPARAM_PERTURBATION = 10 - 1,
     /* [1 for types -4, 6] For types -2, -4 and 6: 0 pivots of order 1, otherwise Bunch-Kaufman (orders 1 and 2). 2 and
      * 3, for types -2 and 11 only, also scale anew from the values of each phase 22 or 23. */
@@ -151,7 +153,8 @@ enum {
     VELDRIS_IPARAM_SOLUTION_IN_B = 6 - 1,
     /* At most |iparam(8)| steps of iterative refinement. 0: two if pivots were perturbed, else none. -99: never. */
     VELDRIS_IPARAM_REFINEMENT = 8 - 1,
-    /* 1: solve with the transpose, not conjugated; types 1, 3, 11 and 13. A diagonal matrix leaves -1, which is 0. */
+    /* 1: solve with the transpose, not conjugated; types 1, 3, 11 and 13. A diagonal matrix leaves -1 here, which
+     * counts as 0: set it again for the next matrix. */
     VELDRIS_IPARAM_TRANSPOSED = 12 - 1,
     /* One stage of the solve, never refined; between the stages vectors are scaled and in the order of elimination.
      * 1 or -1 forward, 2 all the rest, -2 diagonal, -3 backward. -12 and -23 are forward and backward with the square
@@ -162,6 +165,7 @@ enum {
 
     /* ---- Results ---- */
 
+    /* Steps of iterative refinement that the solve took. */
     VELDRIS_IPARAM_REFINEMENT_STEPS = 7 - 1,
     /* Perturbed pivots. Also read by phase 33: a positive number asks for refinement. */
     VELDRIS_IPARAM_PERTURBED_PIVOTS = 14 - 1,
@@ -207,8 +211,8 @@ enum {
     VELDRIS_DPARAM_INVERSE_BOUND = 8 - 1,          /* [500] on the norm of its inverse */
     VELDRIS_DPARAM_STEPS_WITHOUT_PROGRESS = 9 - 1, /* [25] after which the iteration stops */
 
-    /* With iparam(33) = 1, the natural logarithm of the determinant: its imaginary part (types 3, 6 and 13) and its
-     * real part ln |det A|. */
+    /* With iparam(33) = 1, the natural logarithm of the determinant: its imaginary part (types 3, 6 and 13; up to
+     * a multiple of 2 pi) and its real part ln |det A|. The factorization computes them. */
     VELDRIS_DPARAM_DETERMINANT_PHASE = 32 - 1,
     VELDRIS_DPARAM_LOG_DETERMINANT = 33 - 1,
     /* If iparam(7) > 0: |b - A x| / |b| before the last step of refinement. Otherwise only the time of the clock. */
