@@ -130,6 +130,9 @@ private:
         fault_ = {.failure{Error::memory, -100 * int(ledger_.name())},
                   .bytes = int64_t(bytes),
                   .kilobytes = ledger_.held_kilobytes() + kilobytes(bytes)};
+        if (solver_) return;  // its record counts the memory
+        clear_memory_counts(call_.iparam);
+        call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = saturated(fault_.kilobytes);
     }
 
     int leave() {

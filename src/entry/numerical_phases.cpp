@@ -3,7 +3,6 @@
 // Without CG or CGS, phases 22 and 23 always factorize, and a solve corrects residuals if the caller asks or pivots
 // were perturbed. With them, a factor may be kept as the preconditioner of newer values; it is stale then, and a solve
 // that does not iterate factorizes first.
-#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -20,7 +19,7 @@ constexpr int after_automatic_steps = -34;  // in iparam(20)
 // For K > 0, the steps that cost about 1.35 K factorizations.
 IterationOptions iteration_options(const SolveSettings& settings, double factor_seconds, double solve_seconds) {
     IterationOptions options;
-    options.conjugate_gradients = std::abs(settings.krylov) == 2;
+    options.conjugate_gradients = settings.krylov == 2 || settings.krylov == -2;
     options.tolerance = settings.tolerance;
     if (settings.krylov < 0) return options;
     const double affordable = 1.35 * settings.krylov * factor_seconds / std::max(solve_seconds, 1e-9) + 1;

@@ -239,6 +239,22 @@ TEST(Solution, IsRefinedForPerturbedPivotsUnlessTheCallerSaysOtherwise) {
     EXPECT_EQ(record_word(solver.handle, 61), 5);
 }
 
+TEST(Solution, OfPartOfTheSystemIsNeitherRefinedNorIterated) {
+    for (const Entries& part : {Entries{{26, 1}}, {{31, 1}}, {{31, 2}}, {{38, 2}}, {{31, 2}, {38, 2}}}) {
+        SCOPED_TRACE(testing::PrintToString(part));
+        Solver solver(grid(-2, 4, 4));
+        set(solver, part);
+        solver.perm[14] = solver.perm[15] = 1;
+        const auto plain = solver.solve(13);
+        ASSERT_EQ(plain.error, 0);
+        for (const Entries& improvement : {Entries{{8, 2}}, {{4, -61}}}) {
+            set(solver, improvement);
+            EXPECT_EQ(solver.solve(33).x, plain.x);
+            EXPECT_EQ(solver.iparam(7) + solver.iparam(20), 0);
+        }
+    }
+}
+
 TEST(Order, ComesBackInPermWhenAsked) {
     // One pivot block, in which the largest diagonal entry is taken first.
     Solver solver(from_rows(-2, {{1, .1, .1}, {.1, 3, .1}, {.1, .1, -9}}));

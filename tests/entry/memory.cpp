@@ -112,6 +112,7 @@ TEST(Memory, ItsLackIsToldWithTheNameOfTheArray) {
         if (arguments.error_value == 0) continue;  // it could do without
         const int code = std::stoi(output.err.substr(output.err.find('=') + 1));
         codes.insert(code);
+        EXPECT_GT(solver.iparam(15), 0);
         ASSERT_THAT(output.err,
                     testing::MatchesRegex(
                         R"(\[VELDRIS] \*\*\* error VELDRIS  \(insufficient_memory     \) error_num= -[0-9]+)"

@@ -69,6 +69,8 @@ const WrongCall wrong_calls[] = {
     { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[4] = 2),  1300, "perm is not a permutation; first error at position 5 (index: 2)"},
     { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[0] = 0),  1300, "perm is not a permutation; first error at position 1 (index: 0)"},
     { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[8] = 10), 1300, "perm is not a permutation; first error at position 9 (index: 10)"},
+    { 0, 13, SPOIL(s.iparam(31) = 1, s.iparam(38) = 2),
+                                             1301, "A partial solve with a Schur block must mark exactly the last 2 indices"},
 
     { 0, 11, SPOIL(p.handle = nullptr),                   1010, null_pointer},
     { 0, 11, SPOIL(p.iparam = nullptr),                   1010, null_pointer},
