@@ -57,16 +57,16 @@ Separator best_level(const WeightedGraph& graph, const Levels& levels, Balance b
     }
     const int* const first = levels.order.data() + levels.start[chosen];
     const int* const last = levels.order.data() + levels.start[chosen + 1];
-    Separator separator{Uncleared<Side>(graph.size, right), Array<int>(first, last), best};
+    Separator separator{Uncleared<Side>(graph.size, right), List<int>(first, last), best};
     for (const int* v = levels.order.data(); v < last; ++v) separator.side[*v] = v < first ? left : middle;
     return separator;
 }
 
 // The empty separator. The heaviest component stays on the right.
 Separator between_components(const WeightedGraph& graph, const Levels& levels) {
-    const Array<int>& start = levels.component_start;
+    const List<int>& start = levels.component_start;
     const int count = int(start.size()) - 1;
-    Array<int> weight(count);
+    List<int> weight(count);
     for (int c = 0; c < count; ++c)
         for (int k = start[c]; k < start[c + 1]; ++k) weight[c] += graph.weight[levels.order[k]];
     const int heaviest = int(std::ranges::max_element(weight) - weight.begin());
@@ -107,7 +107,7 @@ private:
     template <class Trial>
     Separator best_of(int count, bool shared, Worker worker, Trial trial) const {
         if (count == 1) return trial(0, worker);
-        Array<Separator> found(count);
+        List<Separator> found(count);
         worker.for_each(count, shared, [&](int k, Worker helper) { found[k] = trial(k, helper); });
         return std::move(*std::ranges::min_element(found, {}, [&](const Separator& one) { return cost(one); }));
     }

@@ -35,46 +35,37 @@ void find_leaders(const Graph& graph, int* leader_of, Worker worker) {
 
 }  // namespace
 
-void number_by_levels(Compression& compression, Worker worker) {
-    const WeightedGraph& graph = compression.graph;
-    const size_t n = graph.size;
-    const Levels levels = search_from(graph, 0);
-    Uncleared<int> place(n), leader(n);
-    for_pieces(worker, graph.size, [&](int, int begin, int end, Worker) {
-        for (int k = begin; k < end; ++k) {
-            place[levels.order[k]] = k;
-            leader[k] = compression.leader[levels.order[k]];
-        }
-    });
-    compression.leader = std::move(leader);
-    compression.graph = subgraph(graph, graph.weight.data(), nullptr, {levels.order.data(), n}, place.data(), worker);
-}
-
-Compression compress(const Graph& graph, bool merge, int dense_degree, Worker worker) {
+Compression compress(const Graph& graph, const CompressionOptions& options, Worker worker) {
     const int n = graph.size();
     const Uncleared<int> leader_of(n), place(n), members(n);
-    if (merge)
+    if (options.merge)
         find_leaders(graph, leader_of.data(), worker);
     else
         std::iota(leader_of.data(), leader_of.data() + n, 0);
 
     Compression result{{}, Uncleared<int>(n), Uncleared<int>(n), {}};
-    size_t groups = 0;
+    const Uncleared<Mark> mark(n, met);
+    int groups = 0;
     for (int v = 0; v < n; ++v) {
         const int leader = leader_of[v];
         place[v] = result.next_member[v] = -1;
         members[v] = 1;
-        if (graph.degree(v) > dense_degree) {
+        if (graph.degree(v) > options.dense_degree) {
             result.dense.push_back(v);
         } else if (leader == v) {
-            place[v] = int(groups);
+            mark[v] = unmet;
             result.leader[groups++] = v;
         } else {
             result.next_member[v] = std::exchange(result.next_member[leader], v);
             ++members[leader];
         }
     }
-    result.graph = subgraph(graph, members.data(), nullptr, {result.leader.data(), groups}, place.data(), worker);
+    if (groups > options.leaf_size) result.leader = search_from(graph, 0, groups, mark.data()).order;
+    for_pieces(worker, groups, [&](int, int begin, int end, Worker) {
+        for (int k = begin; k < end; ++k) place[result.leader[k]] = k;
+    });
+    result.graph =
+        subgraph(graph, members.data(), nullptr, {result.leader.data(), size_t(groups)}, place.data(), worker);
     return result;
 }
 

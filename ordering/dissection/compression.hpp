@@ -12,7 +12,7 @@ struct Compression {
     WeightedGraph graph;
     Uncleared<int> leader;       // by vertex of `graph`: the lowest of the caller's vertices that it stands for
     Uncleared<int> next_member;  // by the caller's vertex: another of its group; negative at the end
-    Array<int> dense;
+    List<int> dense;
 
     // Writes the caller's vertices that v stands for, and returns the place after them.
     int* expand(int v, int* out) const {
@@ -21,11 +21,14 @@ struct Compression {
     }
 };
 
-// Vertices of more than `dense_degree` neighbours are dense.
-Compression compress(const Graph& graph, bool merge, int dense_degree, Worker worker);
+struct CompressionOptions {
+    bool merge;
+    int dense_degree;  // a vertex of more neighbours is dense
+    int leaf_size;     // a graph of no more vertices keeps the caller's order
+};
 
 // Numbers the vertices as a breadth-first search meets them. Whatever the caller's numbering was, neighbours then lie
 // close in memory, and the first and the last vertex of every subgraph far apart.
-void number_by_levels(Compression& compression, Worker worker);
+Compression compress(const Graph& graph, const CompressionOptions& options, Worker worker);
 
 }  // namespace veldris::dissection

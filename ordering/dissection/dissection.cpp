@@ -66,7 +66,7 @@ bool is_worthwhile(const Weights& weight) {
 // A subgraph that is to be dissected.
 struct Part {
     Hierarchy hierarchy;
-    UnsetArray<int> label;  // its vertices in the whole compressed graph
+    List<int> label;  // its vertices in the whole compressed graph
     Place place;
     Credit credit;
 };
@@ -75,8 +75,8 @@ using Halves = std::array<std::shared_ptr<Part>, 2>;  // null for a half that is
 
 class Dissector {
 public:
-    Dissector(const DissectionOptions& options, int threads, Dissection& result)
-        : options_(options), result_(result), leaf_orderers_(threads), team_(threads) {}
+    Dissector(const DissectionOptions& options, int threads, Pool& pool, Dissection& result)
+        : options_(options), result_(result), leaf_orderers_(threads), team_(threads, pool) {}
 
     void run(const Graph& graph) {
         team_.run([&](Worker worker) { begin(graph, worker); });
@@ -86,7 +86,7 @@ private:
     void begin(const Graph& graph, Worker worker) {
         const int n = graph.size();
         const int dense = n > options_.leaf_size ? dense_degree(graph, options_.dense_factor) : n;
-        whole_ = compress(graph, options_.compress, dense, worker);
+        whole_ = compress(graph, {options_.compress, dense, options_.leaf_size}, worker);
         std::ranges::copy(whole_.dense, result_.perm.end() - whole_.dense.size());
         root_.label.resize(whole_.graph.size);
         std::iota(root_.label.begin(), root_.label.end(), 0);
@@ -98,7 +98,6 @@ private:
             root_.hierarchy.push_back({std::move(whole_.graph), {}});
             return order_leaf(root_.label, root_.place, worker);
         }
-        number_by_levels(whole_, worker);
         root_.hierarchy = hierarchy_of(std::move(whole_.graph), worker);
         descend(divide(root_, worker), worker);
     }
@@ -164,7 +163,7 @@ private:
             members[size] = v;
             size += separator.side[v] == side;
         }
-        UnsetArray<int> label(size);
+        List<int> label(size);
         for (size_t k = 0; k < size; ++k) label[k] = part.label[members[k]];
 
         Place place = split(part.place, separator.weight)[side];
@@ -198,11 +197,14 @@ veldris::Dissection veldris::dissect(const Graph& graph, const DissectionOptions
     const int n = graph.size();
     if (n == 0) return {};
     Dissection result{Array<int>(n), Array<Range>(domains_for(options.domains, n), {0, -1})};
-    Ledger::book_passing(usual_bytes * (n + graph.adjacent.size()));
+    const size_t bytes = usual_bytes * (n + graph.adjacent.size());
+    Ledger::book_passing(bytes);
     {
         const Ledger apart;  // what one thread takes, another frees: the caller's ledger would not balance
+        Pool pool(bytes / 2);
+        const Pool::Use use(pool);
         const bool alone = options.verbose || n < 2 * size_for_task;
-        Dissector(options, alone ? 1 : std::max(options.threads, 1), result).run(graph);
+        Dissector(options, alone ? 1 : std::max(options.threads, 1), pool, result).run(graph);
     }
     std::erase_if(result.domains, [](Range range) { return range.size() <= 0; });
     return result;

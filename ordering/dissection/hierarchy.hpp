@@ -13,7 +13,7 @@ struct Layer {
     Uncleared<int> coarse_vertex;  // in the next layer, if there is one
 };
 
-using Hierarchy = Array<Layer>;  // finest first
+using Hierarchy = List<Layer>;  // finest first
 
 Hierarchy hierarchy_of(WeightedGraph graph, Worker worker);
 

@@ -46,7 +46,7 @@ public:
         return distance_[entrance(k)] == cut_off_ || fed_[k] ? middle : sink_side_;
     }
 
-    const Array<int>& vertices() const { return vertices_; }
+    const List<int>& vertices() const { return vertices_; }
 
 private:
     struct Arc {
@@ -143,14 +143,14 @@ private:
     const WeightedGraph& graph_;
     const Separator& separator_;
     Uncleared<int> place_;  // in the band; negative outside
-    Array<int> vertices_;
+    List<int> vertices_;
     Side sink_side_;
-    Array<char> fed_;  // by vertex of the band: it borders on the side that the flow comes from
+    List<char> fed_;  // by vertex of the band: it borders on the side that the flow comes from
 
     int cut_off_ = 0;  // the distance of a node that reaches no sink
     Uncleared<Arc> arcs_;
-    Array<int> start_, next_arc_, excess_, distance_;  // by node
-    Array<int> sinks_, active_, current_;
+    List<int> start_, next_arc_, excess_, distance_;  // by node
+    List<int> sinks_, active_, current_;
 };
 
 }  // namespace
@@ -159,7 +159,7 @@ void move_to_minimum_cut(const WeightedGraph& graph, Separator& separator, Balan
     if (graph.entries + int64_t(graph.size) > std::numeric_limits<int>::max() / 2) return;  // too many arcs
     Band band(graph, separator, depth);
     band.saturate();
-    const Array<int>& vertices = band.vertices();
+    const List<int>& vertices = band.vertices();
     Weights weight = separator.weight;
     for (int k = 0; k < int(vertices.size()); ++k) {
         weight[separator.side[vertices[k]]] -= graph.weight[vertices[k]];

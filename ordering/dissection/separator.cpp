@@ -149,7 +149,7 @@ private:
         Side* const side = separator_.side.data();
         for (size_t k = kept; k < changed_; ++k) side[changes_[k]] = side[changes_[k]] == middle ? from : middle;
         if (kept == 0) return;
-        Array<int>& vertices = separator_.vertices;
+        List<int>& vertices = separator_.vertices;
         vertices.insert(vertices.end(), &changes_[0], &changes_[kept]);
         size_t count = 0;
         for (const int v : vertices) {

@@ -15,7 +15,7 @@ using Weights = std::array<int, 3>;  // by side
 // No edge joins the left and the right side.
 struct Separator {
     Uncleared<Side> side;
-    Array<int> vertices;  // of the middle
+    List<int> vertices;  // of the middle
     Weights weight{};
 };
 

@@ -1,5 +1,7 @@
 #include "ordering/dissection/team.hpp"
 
+#include <mutex>
+
 #include "common/threads.hpp"
 
 namespace veldris::dissection {
@@ -24,7 +26,10 @@ void Team::attempt(Work work) noexcept {
 
 void Team::run(Task first) {
     add(0, std::move(first));
-    in_parallel(size_, [&](int slot) { serve({*this, slot}); });
+    in_parallel(size_, [&](int slot) {
+        const Pool::Use use(pool_);
+        serve({*this, slot});
+    });
     if (failure_) std::rethrow_exception(failure_);
 }
 

@@ -8,8 +8,9 @@
 #include <atomic>
 #include <functional>
 #include <map>
-#include <mutex>
 #include <vector>
+
+#include "ordering/dissection/pool.hpp"
 
 namespace veldris::dissection {
 
@@ -27,7 +28,7 @@ struct Worker {
 
 class Team {
 public:
-    explicit Team(int threads) : size_(threads) {}
+    Team(int threads, Pool& pool) : size_(threads), pool_(pool) {}
     int size() const { return size_; }
 
     using Task = std::function<void(Worker)>;
@@ -46,7 +47,8 @@ private:
     void attempt(Work work) noexcept;
 
     int size_;
-    std::mutex lock_;  // of the three that follow
+    Pool& pool_;
+    SpinLock lock_;  // of the three that follow
     std::multimap<int, Task, std::greater<>> tasks_;
     std::vector<Loop*> loops_;
     std::exception_ptr failure_;

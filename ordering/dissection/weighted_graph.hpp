@@ -5,26 +5,10 @@
 #include <cstdint>
 #include <span>
 
-#include "common/memory.hpp"
+#include "ordering/dissection/pool.hpp"
 #include "ordering/dissection/team.hpp"
 
 namespace veldris::dissection {
-
-// An array that is not cleared: nearly all here are written once, from end to end.
-template <class T>
-class Uncleared {
-public:
-    Uncleared() = default;
-    explicit Uncleared(size_t count) : memory_(count * sizeof(T)), data_(memory_.as<T>()) {}
-    Uncleared(size_t count, T value) : Uncleared(count) { std::fill_n(data_, count, value); }
-
-    T* data() const { return data_; }
-    T& operator[](size_t k) const { return data_[k]; }
-
-private:
-    Buffer memory_;
-    T* data_ = nullptr;
-};
 
 // Rows may leave gaps between them, so that several threads can write them without knowing their lengths.
 struct WeightedGraph {
@@ -109,12 +93,38 @@ WeightedGraph subgraph(const Source& source, const int* weight, const int* stren
 // The vertices of a graph in the order in which a breadth-first search meets them.
 struct Levels {
     Uncleared<int> order;
-    Array<int> start;            // of each level in `order`, and the end of the last
-    Array<int> component_start;  // likewise
+    List<int> start;            // of each level in `order`, and the end of the last
+    List<int> component_start;  // likewise
 };
 
-// When a component is exhausted, the search goes on at the lowest vertex that it has not met.
-Levels search_from(const WeightedGraph& graph, int origin);
+// When a component is exhausted, the search goes on at the lowest vertex that it has not met. It visits the `count`
+// vertices that are marked as unmet.
+enum Mark : uint8_t { met, unmet };
+template <class Source>
+Levels search_from(const Source& graph, int origin, int count, Mark* mark) {
+    Levels levels{Uncleared<int>(count + size_t(1)), {0}, {0}};
+    levels.start.reserve(64);
+    int* const order = levels.order.data();
+    for (int done = 0, end = 0, lowest = 0; done < count;) {
+        while (mark[origin] == met) origin = lowest++;
+        order[end++] = origin;
+        mark[origin] = met;
+        while (done < end) {
+            levels.start.push_back(end);
+            for (const int level_end = end; done < level_end; ++done)
+                for (const int u : graph.neighbours(order[done])) {
+                    order[end] = u;
+                    end += std::exchange(mark[u], met);
+                }
+        }
+        levels.component_start.push_back(end);
+    }
+    return levels;
+}
+
+inline Levels search_from(const WeightedGraph& graph, int origin) {
+    return search_from(graph, origin, graph.size, Uncleared<Mark>(graph.size, unmet).data());
+}
 
 // Stands in for chance: the same numbers give the same choice in every run.
 constexpr uint32_t scramble(uint32_t seed, uint32_t k) {
