@@ -29,11 +29,12 @@ void MinimumDegree::order(const Graph& graph, std::span<int> perm, std::span<con
     place_dense();
 }
 
-void MinimumDegree::order_piece(std::span<const int> start, std::span<const int> adjacent, int halo,
-                                std::span<int> perm) {
+bool MinimumDegree::order_piece(std::span<const int> start, std::span<const int> adjacent, int halo,
+                                std::span<int> perm, double most_work) {
     load(start, adjacent, halo, perm);
-    eliminate_free_variables();
+    eliminate_free_variables(most_work);
     place_dense();
+    return work_ <= most_work;
 }
 
 void MinimumDegree::load(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm) {
@@ -50,6 +51,7 @@ void MinimumDegree::load(std::span<const int> start, std::span<const int> adjace
     queue_.assign(all, -1);
     elements_.clear();
     least_degree_ = queued_ = tag_ = 0;
+    work_ = 0;
     placed_ = perm.data();
 
     const int most_neighbours = int(10 * std::sqrt(double(all)));
@@ -70,8 +72,8 @@ void MinimumDegree::load(std::span<const int> start, std::span<const int> adjace
     }
 }
 
-void MinimumDegree::eliminate_free_variables() {
-    while (queued_ > 0) {
+void MinimumDegree::eliminate_free_variables(double most_work) {
+    while (queued_ > 0 && work_ <= most_work) {
         while (queue_[least_degree_] < 0) ++least_degree_;
         // An elimination takes the pivot's neighbours out of the queues, so the pivots of a round are independent.
         int pivots = 0;
@@ -111,6 +113,7 @@ void MinimumDegree::place_dense() {
 }
 
 void MinimumDegree::eliminate(int pivot) {
+    const int* const first_placed = placed_;
     dequeue(pivot);
     place(pivot);
     if (end_ - free_ < std::ssize(nodes_)) pack_elements();
@@ -135,6 +138,7 @@ void MinimumDegree::eliminate(int pivot) {
     }
 
     int* kept = free_;
+    int weight = 0;
     for (int v : std::span(free_, last)) {
         Node& node = nodes_[v];
         if (node.state != State::held) {
@@ -148,7 +152,10 @@ void MinimumDegree::eliminate(int pivot) {
             }
         }
         *kept++ = v;
+        weight += node.weight;
     }
+    const double columns = double(placed_ - first_placed), mean_length = weight + (columns + 1) / 2;
+    work_ += columns * mean_length * mean_length;
     element.list = free_;
     element.size = int(kept - free_);
     element.state = State::element;

@@ -12,6 +12,7 @@
 // one of its neighbours is eliminated.
 #pragma once
 
+#include <limits>
 #include <span>
 
 #include "ordering/graph.hpp"
@@ -22,6 +23,8 @@ namespace veldris {
 // The graph is only read. perm[k] becomes the vertex placed k-th. Throws OutOfMemory.
 class MinimumDegree {
 public:
+    static constexpr double unlimited = std::numeric_limits<double>::infinity();
+
     // Vertices whose degree exceeds the least by no more than the tolerance are eliminated in the same round.
     explicit MinimumDegree(int tolerance = 0) : tolerance_(tolerance) {}
 
@@ -31,7 +34,9 @@ public:
     // Orders a piece of a larger graph, the n = perm.size() vertices whose lists `start` and `adjacent` hold. The lists
     // may also name the vertices n to n + halo - 1 around the piece, which count in the degrees, have no lists of their
     // own and are not ordered.
-    void order_piece(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm);
+    // Gives up and returns false when the squares of the factor's column lengths add up to more than `most_work`.
+    bool order_piece(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm,
+                     double most_work = unlimited);
 
 private:
     enum class State : char {
@@ -55,7 +60,7 @@ private:
     };
 
     void load(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm);
-    void eliminate_free_variables();
+    void eliminate_free_variables(double most_work = unlimited);
     void release(std::span<const int> held_back);
     void place_dense();
 
@@ -80,6 +85,7 @@ private:
     Buffer lists_;
     int *first_element_list_ = nullptr, *free_ = nullptr, *end_ = nullptr;
     int least_degree_ = 0, queued_ = 0, tag_ = 0;
+    double work_ = 0;
     int* placed_ = nullptr;  // where the next vertex goes in perm
 };
 

@@ -25,6 +25,7 @@ struct Found {
     Array<int> perm;
     Array<Range> domains{};
     Array<Range> nodes{};  // if the two-level form is possible: the stretch of each node
+    bool doubtful = false;
 };
 
 Array<int> natural_order(int n) {
@@ -90,8 +91,9 @@ Found serial_dissection(const Graph& graph, const OrderingOptions& options) {
 Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
     const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
     if (metis_asked_for || options.two_level) return serial_dissection(graph, options);
-    Dissection dissection = dissect(graph, {.threads = options.threads, .domains = options.domains});
-    return {std::move(dissection.perm), std::move(dissection.domains)};
+    Dissection dissection =
+        dissect(graph, {.threads = options.threads, .domains = options.domains, .thin_leaves = true});
+    return {std::move(dissection.perm), std::move(dissection.domains), {}, dissection.small_world};
 }
 
 Found run_method(const Graph& graph, const OrderingOptions& options) {
@@ -151,6 +153,7 @@ Ordering order(const Graph& graph, const OrderingOptions& options, const Orderin
     const int n = graph.size(), leading = n - constraints.schur;
     Found found = order_leading(graph, leading, options, constraints);
     Ordering ordering{std::move(found.perm), Array<int>(n), std::move(found.domains), constraints.schur};
+    ordering.doubtful = found.doubtful;
     Array<int>& perm = ordering.perm;
 
     if (!constraints.marks.empty()) {

@@ -54,6 +54,7 @@ struct Ordering {
     Array<Range> domains;            // ascending, none empty
     int trailing = 0;                // marked and Schur vertices at the end
     Array<Range> node_separators{};  // one for each node in the two-level form, else none
+    bool doubtful = false;           // a dissection of a graph on which minimum degree often does better
 };
 
 // Throws ordering_failed or OutOfMemory.

@@ -60,7 +60,12 @@ Compression compress(const Graph& graph, const CompressionOptions& options, Work
             ++members[leader];
         }
     }
-    if (groups > options.leaf_size) result.leader = search_from(graph, 0, groups, mark.data()).order;
+    if (groups > options.leaf_size) {
+        Levels levels = search_from(graph, 0, groups, mark.data());
+        result.leader = std::move(levels.order);
+        for (size_t k = 1; k < levels.start.size(); ++k)
+            result.widest_level = std::max(result.widest_level, levels.start[k] - levels.start[k - 1]);
+    }
     for_pieces(worker, groups, [&](int, int begin, int end, Worker) {
         for (int k = begin; k < end; ++k) place[result.leader[k]] = k;
     });

@@ -13,6 +13,7 @@ struct Compression {
     Uncleared<int> leader;       // by vertex of `graph`: the lowest of the caller's vertices that it stands for
     Uncleared<int> next_member;  // by the caller's vertex: another of its group; negative at the end
     List<int> dense;
+    int widest_level = 0;  // of the search that numbered the vertices
 
     // Writes the caller's vertices that v stands for, and returns the place after them.
     int* expand(int v, int* out) const {

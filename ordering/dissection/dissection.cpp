@@ -21,6 +21,13 @@ constexpr int deepest = 200;              // bounds time and stack where every s
 constexpr int even_levels = 3;
 constexpr int size_for_evenness = 10000;
 
+// A graph is thin if it is so many times as long as its separator is wide. Circuits and networks of pipes mostly are.
+constexpr int thinness = 4;
+// The work for each vertex up to which minimum degree does as well as a dissection.
+constexpr int light_work = 400;
+// Minimum degree makes long chains of a thin graph, so it gets only parts of one: threads must share the factorization.
+int largest_thin_leaf(int n) { return std::clamp(n / 12, 1500, 20000); }
+
 // The peak of the memory that the team holds, for each vertex and neighbour.
 constexpr size_t usual_bytes = 40;
 
@@ -35,6 +42,11 @@ int dense_degree(const Graph& graph, double factor) {
         for (int v = 0; v < n; ++v) count += graph.degree(v) > degree;
         if (count <= root || degree > 10 * root) return int(std::min<double>(degree, n));
     }
+}
+
+// Below a few thousand vertices the levels of a mesh are as wide.
+bool is_small_world(const Compression& whole) {
+    return whole.graph.size > 2000 && whole.widest_level > whole.graph.size / 6;
 }
 
 // Where a subgraph stands in the result.
@@ -69,6 +81,7 @@ struct Part {
     List<int> label;  // its vertices in the whole compressed graph
     Place place;
     Credit credit;
+    bool thin;  // as far as the last separator above it shows
 };
 
 using Halves = std::array<std::shared_ptr<Part>, 2>;  // null for a half that is done
@@ -88,15 +101,18 @@ private:
         const int dense = n > options_.leaf_size ? dense_degree(graph, options_.dense_factor) : n;
         whole_ = compress(graph, {options_.compress, dense, options_.leaf_size}, worker);
         std::ranges::copy(whole_.dense, result_.perm.end() - whole_.dense.size());
+        result_.small_world = is_small_world(whole_);
         root_.label.resize(whole_.graph.size);
         std::iota(root_.label.begin(), root_.label.end(), 0);
+        root_.thin = true;
         root_.place = {0, 0, 0, int(result_.domains.size()), 0};
 
         const bool leaf = whole_.graph.size <= std::max(options_.leaf_size, 1);
         if (leaf || root_.place.domains == 1) make_domain(root_.place, n);
         if (leaf) {
             root_.hierarchy.push_back({std::move(whole_.graph), {}});
-            return order_leaf(root_.label, root_.place, worker);
+            order_leaf(root_.label, root_.place, worker);
+            return;
         }
         root_.hierarchy = hierarchy_of(std::move(whole_.graph), worker);
         descend(divide(root_, worker), worker);
@@ -107,12 +123,14 @@ private:
         place.domains = 0;
     }
 
-    void order_leaf(std::span<int> vertices, Place place, Worker worker) {
-        leaf_orderers_[worker.slot].order(root_.hierarchy.front().graph, vertices, options_.leaf_order);
+    bool order_leaf(std::span<int> vertices, Place place, Worker worker, double most_work = MinimumDegree::unlimited) {
+        const WeightedGraph& graph = root_.hierarchy.front().graph;
+        if (!leaf_orderers_[worker.slot].order(graph, vertices, options_.leaf_order, most_work)) return false;
         int* const first = result_.perm.data() + place.first;
         int* out = first;
         for (const int v : vertices) out = whole_.expand(v, out);
         make_domain(place, int(out - first));
+        return true;
     }
 
     void descend(Halves halves, Worker worker) {
@@ -172,8 +190,14 @@ private:
             order_leaf(label, place, worker);
             return nullptr;
         }
+        const auto width = std::ssize(separator.vertices);
+        bool thin = options_.thin_leaves && (width == 0 ? part.thin : thinness * width * width < n);
+        if (thin && int(size) <= largest_thin_leaf(int(root_.label.size()))) {
+            if (order_leaf(label, place, worker, double(light_work) * size)) return nullptr;
+            thin = false;
+        }
         return std::make_shared<Part>(share_of(part.hierarchy, {members.data(), size}, worker), std::move(label), place,
-                                      bisection.credit);
+                                      bisection.credit, thin);
     }
 
     const DissectionOptions& options_;

@@ -20,8 +20,9 @@ struct DissectionOptions {
     int threads = 1;
     int domains = 1;  // rounded up to a power of two; but at most 128, and at most one for 200 vertices
     bool compress = true;
-    double dense_factor = 0;  // vertices above so many times the mean degree come last; 0: the graph decides
-    int leaf_size = 200;      // a subgraph of no more vertices is not dissected
+    double dense_factor = 0;   // vertices above so many times the mean degree come last; 0: the graph decides
+    int leaf_size = 200;       // a subgraph of no more vertices is not dissected
+    bool thin_leaves = false;  // nor is a larger one for which minimum degree is enough
     LeafOrder leaf_order = LeafOrder::minimum_degree;
     double imbalance =
         1.3;               // the heavier side over the mean of both; more is allowed only for a much lighter separator
@@ -32,6 +33,9 @@ struct DissectionOptions {
 struct Dissection {
     Array<int> perm;       // perm[k] is the vertex placed k-th; a subgraph lies at | left | right | separator |
     Array<Range> domains;  // what the top separators leave: ascending, none empty, no edge between two
+    // A sixth of the vertices are equally far from the first, as in no large mesh. Such graphs may have no good
+    // separators.
+    bool small_world = false;
 };
 
 // Throws OutOfMemory.

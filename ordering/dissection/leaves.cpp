@@ -72,13 +72,17 @@ void LeafOrderer::extract(const WeightedGraph& graph, std::span<const int> verti
     for (const int v : vertices_) place_[v] = -1;
 }
 
-void LeafOrderer::order(const WeightedGraph& graph, std::span<int> vertices, LeafOrder method) {
+bool LeafOrderer::order(const WeightedGraph& graph, std::span<int> vertices, LeafOrder method, double most_work) {
     extract(graph, vertices, method == LeafOrder::minimum_degree);
-    if (method == LeafOrder::minimum_degree)
-        minimum_degree_.order_piece(leaf_.start, leaf_.adjacent, int(vertices_.size() - vertices.size()), vertices);
-    else
+    const int halo = int(vertices_.size() - vertices.size());
+    if (method == LeafOrder::reverse_cuthill_mckee) {
         reverse_cuthill_mckee(leaf_, vertices);
+    } else if (!minimum_degree_.order_piece(leaf_.start, leaf_.adjacent, halo, vertices, most_work)) {
+        std::copy_n(vertices_.begin(), vertices.size(), vertices.begin());
+        return false;
+    }
     for (int& v : vertices) v = vertices_[v];
+    return true;
 }
 
 }  // namespace veldris::dissection

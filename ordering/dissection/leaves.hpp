@@ -11,7 +11,9 @@ namespace veldris::dissection {
 class alignas(64) LeafOrderer {
 public:
     // Rearranges some vertices of the graph. Their other neighbours, the halo, must be eliminated later.
-    void order(const WeightedGraph& graph, std::span<int> vertices, LeafOrder method);
+    // Returns false, and leaves them as they were, if a minimum degree would cost the factorization more than
+    // `most_work`.
+    bool order(const WeightedGraph& graph, std::span<int> vertices, LeafOrder method, double most_work);
 
 private:
     void extract(const WeightedGraph& graph, std::span<const int> vertices, bool with_halo);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "analysis/groups.hpp"
+#include "analysis/tree.hpp"
 
 namespace veldris {
 namespace {
@@ -79,10 +80,24 @@ private:
     std::span<const int> partner_;
 };
 
+double factorization_work(const Graph& graph, const Ordering& ordering, int threads) {
+    const OrderedGraph ordered(graph, ordering.perm, ordering.invp, threads);
+    double work = 0;
+    for (double length : column_counts(ordered, elimination_tree(ordered))) work += length * length;
+    return work;
+}
+
 // The separators stay between the domains, so that the order does not depend on their number, nor on that of threads.
 Ordering order_as_found(const Graph& graph, OrderingOptions options, const OrderingConstraints& constraints) {
     options.out_of_core = true;
-    return order(graph, options, constraints);
+    Ordering ordering = order(graph, options, constraints);
+    if (!ordering.doubtful) return ordering;
+    // At equal work the dissection is better: its tree is lower, and threads share it more easily.
+    options.method = OrderingMethod::approximate_minimum_degree;
+    Ordering rival = order(graph, options, constraints);
+    const bool better =
+        factorization_work(graph, rival, options.threads) < 0.9 * factorization_work(graph, ordering, options.threads);
+    return std::move(better ? rival : ordering);
 }
 
 // Only perm and the number of the domains have a meaning for the whole graph.

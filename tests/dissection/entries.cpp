@@ -8,6 +8,7 @@
 #include <bit>
 #include <thread>
 
+#include "solver.hpp"
 #include "support/graphs.hpp"
 
 using namespace graphs;
@@ -165,6 +166,44 @@ TEST(Dissection, FillsNoMoreThanMetis) {
     }
 }
 
+// Every vertex is joined to one or two earlier ones, the more likely the more neighbours they have.
+Lists scale_free(int n) {
+    Edges edges{{0, 1}};
+    std::mt19937 random(1);
+    for (int v = 2; v < n; ++v)
+        for (int k = 0; k <= (v % 4 == 0); ++k) {
+            const auto [a, b] = edges[random() % edges.size()];
+            edges.push_back({v, random() % 2 ? a : b});
+        }
+    return {n, edges};
+}
+
+// Thin parts and graphs without good separators are where the solver falls back on minimum degree. The chain of cubes
+// looks thin from above but is not.
+TEST(Dissection, ServesTheSolverAsWellAsMetisOnAnyNumberOfThreads) {
+    Edges cubes;
+    for (int first = 0; first < 16000; first += 1000) {
+        for (auto [v, w] : mesh_edges(10, 10, 10)) cubes.push_back({first + v, first + w});
+        cubes.push_back({first, std::max(first - 1, 0)});
+    }
+    const Lists cases[] = {irregular(60, 60), mesh(5, 2000), Lists(16000, cubes), scale_free(10000),
+                           random_graph(4000, 6000)};
+    for (const Lists& graph : cases) {
+        const harness::Problem problem = matrix_of(graph, 2);
+        const auto order_with = [&](int threads, int entry, int value) {
+            harness::Solver solver(problem, threads);
+            solver.iparam(5) = -1;
+            solver.iparam(entry) = value;
+            EXPECT_EQ(solver.call(11), 0);
+            return shifted(solver.perm, -1);
+        };
+        SCOPED_TRACE(&graph - cases);
+        const std::vector<int> order = order_with(1, 28, 0);
+        EXPECT_LE(factor_entries(graph, order), 1.02 * factor_entries(graph, order_with(1, 2, 3)));
+        EXPECT_TRUE(order_with(8, 28, 0) == order && order_with(3, 28, 1) == order);
+    }
+}
+
 TEST(Dissection, GivesOneOrderForAllThreadsRunsAndEntries) {
     for (const Lists& graph : {irregular(150, 130), irregular(21, 21, 21), random_graph(3000, 9000)}) {
         const std::vector<int> expected = dissect(graph).order;
@@ -226,9 +265,11 @@ TEST(Dissection, ReportsABadIndexAndALackOfMemory) {
     allocations_before_failure = plenty;
     const std::vector<int> expected = dissect(graph, {4}).order;
     const int64_t allocations = plenty - allocations_before_failure;
-    for (int64_t k = 0; k < allocations * 0.9; k += 1 + k / 6) {
+    // How many blocks the threads need depends on timing, so a late failure may not be reached.
+    for (int64_t k = 0; k < allocations; k += 1 + k / 10) {
         allocations_before_failure = k;
-        EXPECT_EQ(dissect(graph, {4}).error, 1) << "allocation " << k;
+        const int error = dissect(graph, {4}).error;
+        EXPECT_EQ(error, allocations_before_failure < 0) << "allocation " << k;
     }
     allocations_before_failure = -1;
     EXPECT_TRUE(dissect(graph, {4}).order == expected);
