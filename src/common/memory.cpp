@@ -1,6 +1,7 @@
 #include "common/memory.hpp"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -9,16 +10,17 @@ namespace {
 
 thread_local Ledger* open_ledger = nullptr;
 
-// The first touch of fresh memory in small pages costs up to a third of a large factorization.
-void ask_for_huge_pages(void* memory, size_t bytes) {
-    constexpr uintptr_t huge_page = 2 << 20;
-    const uintptr_t address = reinterpret_cast<uintptr_t>(memory);
-    const uintptr_t begin = (address + huge_page - 1) / huge_page * huge_page;
-    const uintptr_t end = (address + bytes) / huge_page * huge_page;
-    if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
-}
-
 }  // namespace
+
+// The first touch of fresh memory in small pages costs up to a third of a large factorization, and nine tenths of a
+// transposition. The advice covers the block's first and last page too: a mapping that is cut in pieces cannot be
+// moved as a whole, and realloc would have to copy it.
+void ask_for_huge_pages(void* memory, size_t bytes) {
+    constexpr size_t huge_page = 2 << 20;
+    if (bytes < huge_page) return;
+    const uintptr_t address = reinterpret_cast<uintptr_t>(memory), before = address % sysconf(_SC_PAGESIZE);
+    madvise(reinterpret_cast<void*>(address - before), before + bytes, MADV_HUGEPAGE);
+}
 
 Ledger::Ledger() : outer_(open_ledger) { open_ledger = this; }
 

@@ -88,6 +88,8 @@ struct BookedUnset : Booked<T> {
 template <class T>
 using UnsetArray = std::vector<T, BookedUnset<T>>;
 
+void ask_for_huge_pages(void* memory, size_t bytes);  // does nothing for a small block
+
 // Raw memory that starts on a cache line and is not cleared, so that the threads that fill it touch its pages first.
 // Large buffers ask for huge pages.
 class Buffer {

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include "common/memory.hpp"
+
 namespace veldris {
 namespace {
 
@@ -13,6 +15,7 @@ void* obtain(size_t count, size_t size, const char* failure, Allocate allocate) 
     ptrdiff_t bytes;
     void* memory = __builtin_mul_overflow(count, size, &bytes) ? nullptr : allocate(std::max<size_t>(bytes, 1));
     if (!memory) stop(Ending::memory, failure);
+    ask_for_huge_pages(memory, bytes);
     return memory;
 }
 
