@@ -96,8 +96,7 @@ void ZEPHVELD_qsort_int(pint* array, uint32_t n); /* ascending */
 void ZEPHVELD_qsrec_row(pint* columns, double* values, uint32_t n, int with_values);
 void qsrec_int(pint* array, uint32_t n);
 
-/* Write n, the entry count, ia, ja and a (ones if it is NULL), one number on a line. The first adds 1 to the indices.
- */
+/* Write n, the entry count, ia, ja and a (ones if it is NULL), one number a line. The first adds 1 to indices. */
 void ZEPHVELD_smat_save_iajaa(const char* file, pint n, const pint* ia, const pint* ja, const double* a);
 void smat_save_iajaa_zero_index(const char* file, pint n, const pint* ia, const pint* ja, const double* a);
 

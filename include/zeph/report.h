@@ -21,8 +21,7 @@ extern int _zeph_debug_level;
 void zeph_debug_set_level(int level);
 int zeph_debug_get_level(void);
 
-/* Append one line with the prefix "[VELDRIS/ML]>> " to ./veldris-ml.out, or to standard error if it cannot be opened.
- */
+/* Append one line with the prefix "[VELDRIS/ML]>> " to ./veldris-ml.out or, failing that, to standard error. */
 void _zeph_print_error_msg(const char* format, ...) ZEPH_PRINTF(1, 2);
 void _zeph_print_warn_msg(const char* format, ...) ZEPH_PRINTF(1, 2);
 void _zeph_print_stat_msg(const char* format, ...) ZEPH_PRINTF(1, 2);

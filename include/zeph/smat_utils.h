@@ -67,8 +67,8 @@ vec* smat_get_diag_scaling(const smat* A);     /* real: 1 / sqrt of the diagonal
 /* The rows or columns whose diagonal entry is no smaller than the sum of their other stored entries, in magnitude. */
 uint32_t smat_get_num_diag_dominant_rows(const smat* A);
 uint32_t smat_get_num_diag_dominant_cols(const smat* A);
-/* The rows from the first one on, short of the last, that stores a single entry of at most 1e-8 from its diagonal on.
- */
+/* The size of a trailing block of constraints, or 0. It starts at the first row, short of the last, that stores nothing
+ * from its diagonal on but one entry of at most 1e-8. */
 uint32_t smat_guess_constraint_size(const smat* A);
 /* Marks the rows with a diagonal entry of at most tau and at most max_lower entries by smat_get_row_nnzs_L. */
 bitvec* smat_get_precious_rows(const smat* A, int max_lower, double tau);

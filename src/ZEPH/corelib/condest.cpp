@@ -2,8 +2,7 @@
 //
 // L x = b is solved column by column, and z(j) = the sum of L(j, i) x(i) over the columns i so far. At column k the
 // right-hand side is still free: of b(k) = 1 and -1, so x(k) = b(k) - z(k), the one is taken that lets z grow more.
-// Then |x(k)| is a lower bound for the 1-norm of row k of the inverse. A 2x2 pivot has four pairs of signs to choose
-// from.
+// Then |x(k)| is a lower bound for the 1-norm of row k of the inverse. A 2x2 pivot has four choices of signs.
 #include <array>
 #include <cstdio>
 

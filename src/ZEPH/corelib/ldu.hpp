@@ -1,5 +1,4 @@
-// The three factors of an incomplete factorization. With F for the member L as it is stored, the lower factor is I +
-// F'.
+// The three factors of an incomplete factorization. F stands for the member L as it is stored.
 #pragma once
 
 #include "ZEPH/corelib/smat.hpp"
