@@ -230,7 +230,7 @@ private:
                                   first + n);
         const Panel<V> copy{scratch_, n, n, stride_of_copy<V>(n)};
         if (is_lu(rule_)) {
-            if (node_.stride <= 32) return factor_general(rule_, square, recorder);
+            if (n <= 2) return factor_general(rule_, square, recorder);
             for (int i = 0; i < n; ++i) std::copy_n(square.row(i), n, copy.row(i));
             if (!factor_general(rule_, copy, recorder)) return false;
             for (int i = 0; i < n; ++i) std::copy_n(copy.row(i), n, square.row(i));
