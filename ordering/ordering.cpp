@@ -92,7 +92,7 @@ Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
     const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
     if (metis_asked_for || options.two_level) return serial_dissection(graph, options);
     Dissection dissection =
-        dissect(graph, {.threads = options.threads, .domains = options.domains, .thin_leaves = true});
+        dissect(graph, {.threads = options.threads, .domains = options.domains, .leaf_size = 120, .thin_leaves = true});
     return {std::move(dissection.perm), std::move(dissection.domains), {}, dissection.small_world};
 }
 

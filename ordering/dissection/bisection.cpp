@@ -10,31 +10,30 @@
 namespace veldris::dissection {
 namespace {
 
-// Graphs of more vertices than this get
-constexpr int size_for_trials = 1000;      // several multilevel trials,
-constexpr int size_for_one_sweep = 1000;   // the levels from the first vertex,
-constexpr int size_for_two_sweeps = 2000;  // and from the last,
-constexpr int size_for_cuts = 2000;        // a minimum cut.
+// What is spent on a graph of more vertices than this:
+constexpr int size_for_trials = 1000;       // several multilevel trials,
+constexpr int size_for_more_trials = 8000;  // more of them,
+constexpr int size_for_one_sweep = 1000;    // the levels from the first vertex,
+constexpr int size_for_two_sweeps = 2000;   // and from the last,
+constexpr int size_for_cuts = 2000;         // minimum cuts.
 
-constexpr int usual_trials = 3;
-constexpr int usual_coarsest = 40;   // vertices at which a trial stops coarsening
-constexpr int fresh_coarsest = 120;  // the same in the second round
-constexpr int origins = 3;           // of separators grown in the coarsest graph
+int trials_for(int n) { return n > size_for_more_trials ? 5 : n > size_for_trials ? 3 : 1; }
+int origins_for(int n) { return n > size_for_trials ? 3 : 2; }  // of the separators grown at the bottom of a trial
 
-// The stake is the cube of the separator's weight over the entries of the graph: the work of the factorization over
-// that of a trial. Above these values the second round has
-constexpr double stake_for_more_cuts = 100;      // cuts repeated while they gain,
-constexpr double stake_for_two_trials = 1000;    // two trials,
-constexpr double stake_for_four_trials = 10000;  // four.
+// A trial stops coarsening here. Graphs without geometry lose their good separators if it goes on for too long.
+int coarsest_size(int n) { return std::clamp(n / 100, 40, 120); }
 
 constexpr double even_tolerance = 0.06;
-constexpr double price_of_evenness = 1.1;
+constexpr double price_of_evenness = 1.1;  // in the cost of the separator
 
+// The cube of the separator's weight over the entries of the graph compares the work of the factorization with ours.
+constexpr double stake_for_more_cuts = 100;
 constexpr int most_cuts = 3;
-constexpr int band_depth = 3;
-constexpr int sparse_band_depth = 4;  // with fewer than eight neighbours a vertex
-constexpr double clear_win = 0.97;    // of the levels: multilevel trials will not catch up
-constexpr double useful_cut = 0.995;
+constexpr double promising_cut = 0.98;  // of the cost before it: another may follow
+constexpr double useful_cuts = 0.995;   // likewise: the halves get cuts too
+
+// With few neighbours a band grows slowly, and must be deeper to hold other separators.
+int band_depth(const WeightedGraph& graph) { return graph.entries / graph.size < 8 ? 5 : 3; }
 
 Separator project(const Separator& coarse, const Uncleared<int>& vertex_of, int n) {
     Separator fine{Uncleared<Side>(n), {}, coarse.weight};
@@ -93,7 +92,8 @@ public:
         const WeightedGraph& coarsest = hierarchy_.back().graph;
         if (const Levels levels = search_from(coarsest, 0); levels.component_start.size() > 2)
             return {carried(between_components(coarsest, levels), last_layer(), 0), credit_};
-        Separator best = second_round(first_round(worker), worker);
+        Separator best = best_start(worker);
+        smooth(best);
         // Inherited edges hid that the graph is in pieces. A trial finds one of them; there may be thousands.
         if (best.vertices.empty()) best = between_components(graph_, search_from(graph_, 0));
         return {std::move(best), credit_};
@@ -126,26 +126,27 @@ private:
         return separator;
     }
 
-    Separator multilevel(const WeightedGraph& graph, int coarsest, uint32_t seed, Worker worker) const {
+    Separator multilevel(const WeightedGraph& graph, uint32_t seed, Worker worker) const {
+        const int coarsest = coarsest_size(graph_.size);
         if (graph.size > coarsest) {
             const int heaviest = std::max(2, graph.total_weight / (coarsest / 2));
             const Coarsening coarse = coarsen(graph, heaviest, seed, worker);
             if (coarse.graph.size <= 0.9 * graph.size) {
-                const Separator rough = multilevel(coarse.graph, coarsest, scramble(seed, 0), worker);
+                const Separator rough = multilevel(coarse.graph, scramble(seed, 0), worker);
                 return refined(graph, project(rough, coarse.vertex_of, graph.size));
             }
         }
-        return best_of(graph_.size > size_for_trials ? origins : origins - 1, false, worker,
+        return best_of(origins_for(graph_.size), false, worker,
                        [&](int k, Worker) { return grow(graph, pick(scramble(seed, k), graph.size), balance_); });
     }
 
     // The trials are compared on the first coarse layer; only the winner goes on to the graph itself.
     Separator from_coarse_layers(Worker worker) const {
-        const int trials = std::max(effort_.trials, graph_.size > size_for_trials ? usual_trials : 1);
+        const int trials = std::max(effort_.trials, trials_for(graph_.size));
         const int meeting = std::min(last_layer(), 1);
         Separator best = best_of(trials, graph_.size > size_for_sharing, worker, [&](int k, Worker helper) {
-            return carried(multilevel(hierarchy_.back().graph, usual_coarsest, scramble(effort_.seed, k), helper),
-                           last_layer(), meeting);
+            return carried(multilevel(hierarchy_.back().graph, scramble(effort_.seed, k), helper), last_layer(),
+                           meeting);
         });
         return carried(std::move(best), meeting, 0);
     }
@@ -158,7 +159,7 @@ private:
 
     // Where levels win the graph is regular, and a separator may lie anywhere at almost the same cost. Only there are
     // even halves insisted on.
-    Separator first_round(Worker worker) {
+    Separator best_start(Worker worker) {
         const int n = graph_.size;
         const int sweeps = credit_.levels > 0 ? (n > size_for_one_sweep) + (n > size_for_two_sweeps) : 0;
         if (sweeps == 0) return from_coarse_layers(worker);
@@ -174,38 +175,19 @@ private:
             return std::move(found[0]);
         }
         credit_.levels = Credit::full;
-        levels_won_clearly_ = ratio < clear_win;
         balance_ = level_balance;
         return std::move(level);
     }
 
-    Separator second_round(Separator first, Worker worker) {
-        if (first.vertices.empty()) return first;
-        const int first_weight = first.weight[middle];
-        const double stake = std::pow(first_weight, 3) / std::max(graph_.entries, 1);
-        const int trials = levels_won_clearly_ || graph_.size <= size_for_trials ? 0
-                           : stake > stake_for_four_trials                       ? 4
-                           : stake > stake_for_two_trials                        ? 2
-                                                                                 : 0;
-        const int cuts = graph_.size <= size_for_cuts || credit_.cuts <= 0 ? 0
-                         : stake > stake_for_more_cuts                     ? most_cuts
-                                                                           : 1;
-        return best_of(1 + trials, true, worker, [&](int k, Worker helper) {
-            if (k > 0) return after_cuts(multilevel(graph_, fresh_coarsest, scramble(~effort_.seed, k), helper), cuts);
-            Separator separator = after_cuts(std::move(first), cuts);
-            credit_.cuts = separator.weight[middle] < useful_cut * first_weight ? Credit::full : credit_.cuts - 1;
-            return separator;
-        });
-    }
-
-    Separator after_cuts(Separator separator, int cuts) const {
-        const int depth = graph_.entries / 8 < graph_.size ? sparse_band_depth : band_depth;
-        for (int k = 0; k < cuts; ++k) {
+    void smooth(Separator& separator) {
+        if (graph_.size <= size_for_cuts || credit_.cuts <= 0 || separator.vertices.empty()) return;
+        const double stake = std::pow(separator.weight[middle], 3) / graph_.entries, first_cost = cost(separator);
+        for (int k = 0; k < (stake > stake_for_more_cuts ? most_cuts : 1); ++k) {
             const double before = cost(separator);
-            move_to_minimum_cut(graph_, separator, balance_, depth);
-            if (cost(separator) > useful_cut * before) break;
+            move_to_minimum_cut(graph_, separator, balance_, band_depth(graph_));
+            if (cost(separator) > promising_cut * before) break;
         }
-        return separator;
+        credit_.cuts = cost(separator) < useful_cuts * first_cost ? Credit::full : credit_.cuts - 1;
     }
 
     const Hierarchy& hierarchy_;
@@ -213,7 +195,6 @@ private:
     const Effort& effort_;
     Balance balance_;
     Credit credit_;
-    bool levels_won_clearly_ = false;
 };
 
 }  // namespace

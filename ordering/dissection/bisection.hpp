@@ -1,9 +1,6 @@
-// The search for a light separator, in two rounds.
-//
-// The first round is cheap: multilevel trials that start from the inherited coarse graphs, and the levels of a
-// breadth-first search, which on regular grids find the diagonal planes that no coarse graph shows. The weight of its
-// best separator tells how much factorization work is at stake, and so what the second round may spend: on trials
-// with coarse graphs of their own, and on minimum cuts.
+// The search for a light separator. Multilevel trials start from the inherited coarse graphs, each with matchings and
+// origins of its own. They compete with the levels of a breadth-first search, which on regular grids are the diagonal
+// planes that no coarse graph shows. Minimum cuts then smooth the winner.
 #pragma once
 
 #include "ordering/dissection/hierarchy.hpp"

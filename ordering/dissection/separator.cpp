@@ -13,7 +13,7 @@ constexpr double patience_per_vertex = 2;
 constexpr double least_patience = 10;
 constexpr double most_patience = 300;
 constexpr double hopeless = 1.5;  // times the best cost: a pass that also upsets the balance ends at once
-constexpr int most_passes = 10;
+constexpr int most_passes = 6;
 
 // Vertices by gain, in a fixed number of stacks. Within a pass gains only rise, so a vertex is simply pushed again: its
 // old entry comes up after it has moved. Last in, first out keeps a pass working on one stretch of the separator.
