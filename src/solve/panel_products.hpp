@@ -26,7 +26,7 @@ class OneSide {
 
 public:
     using Row = Sides<1, parts>;
-    static constexpr int width = 1;
+    static constexpr int width = 1, rows_in_registers = 8;
 
     static void subtract_product(Panel<const Stored> panel, const Row* y, Row* work, const int* place) {
         const int whole = panel.cols / span * span;
@@ -86,12 +86,12 @@ private:
 template <class Stored, class Isa, int Parts>
 class ManySides {
     static constexpr int lanes = Isa::bytes / 8;
-    static constexpr int step = Isa::registers / 4;  // rows of sums that stay in registers
-    static constexpr int band = 32;                  // rows of a panel that are crossed together
+    static constexpr int step = std::min(8, (Isa::registers - 4) / Parts);  // rows of sums that stay in registers
+    static constexpr int band = 32;                                         // rows of a panel that are crossed together
 
 public:
     using Row = Sides<lanes, Parts>;
-    static constexpr int width = is_complex<Stored> ? lanes : lanes * Parts;
+    static constexpr int width = is_complex<Stored> ? lanes : lanes * Parts, rows_in_registers = step;
 
     static void subtract_product(Panel<const Stored> panel, const Row* y, Row* work, const int* place) {
         in_steps<step>(panel.rows, [&](int top, auto rows) {

@@ -26,9 +26,9 @@ template <class Stored, class Isa, class Products, bool Forward>
 class Substitution {
     using Row = typename Products::Row;
     using Block = Panel<const Stored>;
-    static constexpr int narrow = Isa::registers / 4;  // so many rows of the work vector stay in registers
-    static constexpr int nearest = 128;                // columns or rows that a strip waits for last
-    static constexpr int longest = 2048;               // columns of one product: their values stay in the cache
+    static constexpr int narrow = Products::rows_in_registers;
+    static constexpr int nearest = 128;   // columns or rows that a strip waits for last
+    static constexpr int longest = 2048;  // columns of one product: their values stay in the cache
 
 public:
     static void run(const Sweep& sweep, int task) {
