@@ -26,7 +26,8 @@ class OneSide {
 
 public:
     using Row = Sides<1, parts>;
-    static constexpr int width = 1, rows_in_registers = 8;
+    static constexpr int width = 1;
+    static constexpr int rows_in_registers = 12;  // more gain little, and the code grows with the cube
 
     static void subtract_product(Panel<const Stored> panel, const Row* y, Row* work, const int* place) {
         const int whole = panel.cols / span * span;

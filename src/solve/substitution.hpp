@@ -26,8 +26,9 @@ template <class Stored, class Isa, class Products, bool Forward>
 class Substitution {
     using Row = typename Products::Row;
     using Block = Panel<const Stored>;
-    static constexpr int narrow = Products::rows_in_registers;
-    static constexpr int nearest = 128;   // columns or rows that a strip waits for last
+    static constexpr int narrow = Products::rows_in_registers;  // columns of a supernode
+    static constexpr int step = std::min(narrow, 8);            // columns of a triangle within a pivot block
+    static constexpr int nearest = 128;                         // columns or rows that a strip waits for last
     static constexpr int longest = 2048;  // columns of one product: their values stay in the cache
 
 public:
@@ -205,12 +206,12 @@ private:
 
     void solve_block(const Supernode& s, Span block) const {
         if (Forward) interchange(s.first + block.begin, s.first + block.end);
-        const int steps = (block.end - block.begin + narrow - 1) / narrow;
+        const int steps = (block.end - block.begin + step - 1) / step;
         for (int k = 0; k < steps; ++k) {
-            const int begin = block.begin + narrow * (Forward ? k : steps - 1 - k);
-            const int end = std::min(begin + narrow, block.end);
+            const int begin = block.begin + step * (Forward ? k : steps - 1 - k);
+            const int end = std::min(begin + step, block.end);
             advance(s, block, {begin, end}, [&] {
-                with_size<narrow>(end - begin, [&](auto size) {
+                with_size<step>(end - begin, [&](auto size) {
                     Row y[size];
                     unrolled<size>([&](int j) { y[j] = work_[s.first + begin + j]; });
                     solve_triangle(factor_.lower(s).part(begin, end, begin, end), y);

@@ -39,8 +39,8 @@ void move_in_rows(const ColumnGroup& group, int begin, int end, RouteOf route) {
     }
 }
 
-// Consecutive entries go in squares that are transposed in registers. Returns the entry
-// from which on too few are left for that.
+// Consecutive entries, in squares of entries and sides that are transposed in registers. Returns the first of those
+// that are too few for a square.
 template <bool Inwards, int Parts, class Isa, class RouteOf>
 int move_in_squares(Isa, const ColumnGroup& given, int begin, int end, RouteOf route) {
     using L = Lanes<double, Isa>;
