@@ -7,8 +7,10 @@
 
 namespace veldris::shape {
 
-// The share of stored zeros up to which a child is merged into its parent, by the columns they have together.
-constexpr double tolerated_zeros(int columns) { return columns <= 8 ? 0.8 : columns <= 24 ? 0.4 : 0.1; }
+// A child is merged into its parent if that stores no more new zeros than it would cost to keep it apart, which grows
+// with the rows below its square; or if the zeros of both together stay a small share.
+constexpr double zeros_worth_a_supernode(int rows_below) { return 4 + 2.0 * rows_below; }
+inline constexpr double harmless_zeros = 0.03;
 
 inline constexpr int sorted_from = 16;  // columns of a supernode from which on their order matters
 

@@ -53,9 +53,10 @@ private:
         const double added = zeros_added(child, j);
         if (added == 0) return true;
         if (j >= order_.fences.back()) return false;  // the caller sees the pattern of the Schur block
+        if (added <= shape::zeros_worth_a_supernode(count_[child] - 1)) return true;
         const int columns = pieces_[child].columns + pieces_[j].columns;
         const double entries = columns * (count_[j] + (columns - 1) / 2.0);
-        return pieces_[child].zeros + pieces_[j].zeros + added <= shape::tolerated_zeros(columns) * entries;
+        return pieces_[child].zeros + pieces_[j].zeros + added <= shape::harmless_zeros * entries;
     }
 
     void take(int child, int j) {
