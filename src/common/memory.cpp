@@ -46,6 +46,7 @@ void Ledger::book_passing(size_t bytes) {
 void* allocate_bytes(size_t bytes) {
     void* memory = ::operator new(bytes, std::nothrow);
     if (!memory) throw OutOfMemory(bytes);
+    ask_for_huge_pages(memory, bytes);
     Ledger::book(kilobytes(bytes));
     return memory;
 }
@@ -55,8 +56,6 @@ void free_bytes(void* memory, size_t bytes) noexcept {
     ::operator delete(memory);
 }
 
-Buffer::Buffer(size_t bytes) : memory_(allocate_bytes(bytes + line), Free{bytes + line}) {
-    ask_for_huge_pages(memory_.get(), bytes);
-}
+Buffer::Buffer(size_t bytes) : memory_(allocate_bytes(bytes + line), Free{bytes + line}) {}
 
 }  // namespace veldris

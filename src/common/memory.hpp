@@ -58,7 +58,7 @@ private:
     int64_t held_ = 0, peak_ = 0;
 };
 
-void* allocate_bytes(size_t bytes);  // never null
+void* allocate_bytes(size_t bytes);  // never null; asks for huge pages where they fit
 void free_bytes(void* memory, size_t bytes) noexcept;
 
 template <class T>
@@ -91,7 +91,6 @@ using UnsetArray = std::vector<T, BookedUnset<T>>;
 void ask_for_huge_pages(void* memory, size_t bytes);  // does nothing for a small block
 
 // Raw memory that starts on a cache line and is not cleared, so that the threads that fill it touch its pages first.
-// Large buffers ask for huge pages.
 class Buffer {
 public:
     Buffer() = default;
