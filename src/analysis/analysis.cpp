@@ -78,11 +78,12 @@ Analysis analyse(const Matrix& matrix, const AnalysisOptions& options, AnalysisT
         Ledger::book_as(Allocation::structure);
         store_positions(order, partition, analysis);
         count_marked(order, options.constraints.marks, analysis);
-        list_rows(ordered, partition, analysis);
+        list_rows(ordered, partition, threads, analysis);
         lay_out(partition, options.pivot_widths, analysis);
     }
     times.symbolic = lap();
 
+    list_updates(threads, analysis);
     map_entries(matrix.pattern, threads, analysis);
     times.lists = lap();
     return analysis;

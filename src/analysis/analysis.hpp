@@ -83,7 +83,7 @@ struct Analysis {
     Array<int> pivot_block_end;  // by position: the position after its pivot block
 
     Array<int64_t> update_start;  // by target supernode
-    Array<Update> updates;        // of one target: in increasing order of the sources; none from the Schur block
+    UnsetArray<Update> updates;   // of one target: in increasing order of the sources; none from the Schur block
     Array<int> load_start;        // by tile
     UnsetArray<Load> loads;
 

@@ -12,7 +12,7 @@
 namespace veldris {
 
 struct Weights {
-    struct Entry {
+    struct [[gnu::packed]] Entry {
         int column;
         double weight;  // finite
     };

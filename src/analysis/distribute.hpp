@@ -17,31 +17,31 @@ inline constexpr int rows_of_a_piece = 8192;
 // Sorts what the sources [0, sources) give into buckets: bucket b is items[start[b], start[b + 1]), in the order of the
 // sources. give(source, put) calls put(bucket, make) for each item, where make() returns it; it runs twice, and the
 // items are made only the second time.
-template <class Item, class Give>
-void distribute(int threads, int sources, int buckets, Array<int>& start, UnsetArray<Item>& items, Give give) {
+template <class Place, class Item, class Give>
+void distribute(int threads, int sources, int buckets, Array<Place>& start, UnsetArray<Item>& items, Give give) {
     constexpr int most_shares = 8;  // each has a counter for every bucket
     const int shares = std::clamp(std::min(threads, sources / rows_of_a_piece), 1, most_shares);
     const int share = sources / shares + 1;
-    Array<int> counters(size_t(shares) * buckets);
+    Array<Place> counters(size_t(shares) * buckets);
     auto each_item = [&](auto use) {
         for_each_piece(threads, sources, share, [&](int begin, int end) {
-            int* const own = counters.data() + size_t(begin / share) * buckets;
+            Place* const own = counters.data() + size_t(begin / share) * buckets;
             for (int source = begin; source < end; ++source)
                 give(source, [&](int bucket, auto make) { use(own[bucket]++, make); });
         });
     };
 
-    each_item([](int, auto) {});
+    each_item([](Place, auto) {});
     start.resize(size_t(buckets) + 1);
     int64_t total = 0;
     for (int b = 0; b < buckets; ++b) {
-        start[b] = int(total);
-        for (size_t k = b; k < counters.size(); k += buckets) total += std::exchange(counters[k], int(total));
+        start[b] = Place(total);
+        for (size_t k = b; k < counters.size(); k += buckets) total += std::exchange(counters[k], Place(total));
     }
-    if (total > std::numeric_limits<int>::max()) throw count_overflow;
-    start[buckets] = int(total);
+    if (total > std::numeric_limits<Place>::max()) throw count_overflow;
+    start[buckets] = Place(total);
     items.resize(total);
-    each_item([&](int place, auto make) { items[place] = make(); });
+    each_item([&](Place place, auto make) { items[place] = make(); });
 }
 
 }  // namespace veldris

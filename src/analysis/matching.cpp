@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <optional>
 #include <ranges>
 
 #include "analysis/distribute.hpp"
@@ -59,6 +60,23 @@ double balancing_shift(const Assignment& matching) {
     return std::max(row, column) > std::log(largest_factor) ? (column - row) / 2 : 0;
 }
 
+// The diagonal, if it holds the largest entry of every column. Many matrices need no more than this.
+std::optional<Assignment> match_diagonal(const Matrix& matrix, int leading) {
+    const Pattern& pattern = matrix.pattern;
+    Array<double> diagonal(leading);
+    for (int i = 0; i < leading; ++i)
+        if (!takes_part(diagonal[i] = diagonal_modulus(matrix, i))) return {};
+    for (int i = 0; i < leading; ++i) {
+        const double mirrored_limit = stores_triangle(matrix.type) ? diagonal[i] : std::numeric_limits<double>::max();
+        for (int k = pattern.begin(i); k < pattern.end(i); ++k)
+            if (const int j = pattern.column(k);
+                j < leading && modulus_at(matrix, k) > std::min(diagonal[j], mirrored_limit))
+                return {};
+    }
+    for (double& size : diagonal) size = -std::log(size);
+    return Assignment{identity(leading), Array<double>(leading), std::move(diagonal)};
+}
+
 // Exchanges each constraint with a variable, so that the product of |b(i, j)| / sqrt |h(j, j)| is largest.
 Assignment match_constraints(const Matrix& matrix, int leading, int constraints, int threads) {
     const int variables = leading - constraints;
@@ -102,6 +120,7 @@ Assignment match_square(const Weights& weights, const Array<double>& column_log)
 }
 
 Assignment match_largest_product(const Matrix& matrix, int leading, int threads) {
+    if (std::optional<Assignment> matching = match_diagonal(matrix, leading)) return std::move(*matching);
     const Weights weights = weights_of(matrix, leading, threads);
     return match_square(weights,
                         stores_triangle(matrix.type) ? levelled_columns(weights) : levelled_rows_or_columns(weights));

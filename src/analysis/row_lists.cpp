@@ -1,5 +1,5 @@
 // Which supernodes hold a row: those on the paths of the tree from its earlier neighbours up to its own supernode.
-// Walking these paths row after row yields every row list sorted, and each target's sources with it.
+// Walking these paths row after row yields every row list sorted. Threads may walk in different subtrees at once.
 #include <algorithm>
 #include <atomic>
 #include <utility>
@@ -99,6 +99,32 @@ private:
     Array<std::pair<uint64_t, int>> keyed_;
 };
 
+// Calls use(k) for each supernode, after it has returned for all the descendants of k.
+template <class Use>
+void climb_tree(const Analysis& analysis, int threads, Use use) {
+    const int count = int(analysis.supernodes.size());
+    if (threads == 1 || analysis.n < 4 * rows_of_a_piece) return void(std::ranges::for_each(analysis.postorder, use));
+    Array<int> columns(size_t(count) + 1);  // of each subtree
+    for (int k = 0; k < count; ++k)
+        columns[analysis.supernodes[k].parent] += columns[k] += analysis.supernodes[k].columns;
+    const int most = analysis.n / threads;
+
+    Array<int> top, cuts{0};  // the supernodes above the subtrees, and pieces of the postorder that part no subtree
+    for (int step = 0, gathered = 0; int k : analysis.postorder) {
+        ++step;
+        if (columns[k] > most)
+            top.push_back(k);
+        else if (columns[analysis.supernodes[k].parent] > most && (gathered += columns[k]) > most / 8)
+            cuts.push_back(step), gathered = 0;
+    }
+    cuts.push_back(count);
+    for_each_piece(threads, std::ssize(cuts) - 1, 1, [&](int64_t piece, int64_t) {
+        for (int step = cuts[piece]; step < cuts[piece + 1]; ++step)
+            if (const int k = analysis.postorder[step]; columns[k] <= most) use(k);
+    });
+    std::ranges::for_each(top, use);
+}
+
 }  // namespace
 
 void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed_from, int threads,
@@ -120,40 +146,35 @@ void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed
     });
 }
 
-void list_rows(const OrderedGraph& graph, const Partition& partition, Analysis& analysis) {
-    const int count = int(analysis.supernodes.size());
-    struct List {
-        int* rows;
-        int filled, last_target;
-    };
-    Array<List> lists(count);
+void list_rows(const OrderedGraph& graph, const Partition& partition, int threads, Analysis& analysis) {
     int64_t total = 0;
     for (Supernode& node : analysis.supernodes) node.list = std::exchange(total, total + node.rows);
     analysis.row_lists.resize(total);
-    analysis.update_start.resize(size_t(count) + 1);
-    Array<Update>& updates = analysis.updates;
-    updates.reserve(4 * size_t(count));
-
+    UnsetArray<int*> next(analysis.supernodes.size());
     SourceWalk walk(graph, partition, analysis.supernodes);
-    for (int target = 0; target < count; ++target) {
+    climb_tree(analysis, threads, [&](int target) {
         const Supernode& node = analysis.supernodes[target];
-        lists[target] = {&analysis.row_lists[node.list], node.columns, target};
+        next[target] = &analysis.row_lists[node.list];
         for (int position = node.first; position < node.end(); ++position) {
-            lists[target].rows[position - node.first] = position;
-            walk.each_source(partition.column_at[position], [&](int source) {
-                List& list = lists[source];
-                if (std::exchange(list.last_target, target) != target &&
-                    !analysis.in_schur_block(analysis.supernodes[source]))
-                    updates.push_back({source, list.filled, 0});
-                list.rows[list.filled++] = position;
-            });
+            auto append = [&](int k) { *next[k]++ = position; };
+            append(target);
+            walk.each_source(partition.column_at[position], append);
         }
-        const std::span own(updates.begin() + analysis.update_start[target], updates.end());
-        for (Update& update : own) update.end = lists[update.source].filled;
-        std::ranges::sort(own, {}, &Update::source);
-        analysis.update_start[target + 1] = int64_t(updates.size());
-    }
-    updates.shrink_to_fit();
+    });
+}
+
+void list_updates(int threads, Analysis& analysis) {
+    const int count = int(analysis.supernodes.size());
+    distribute(threads, count, count, analysis.update_start, analysis.updates, [&](int source, auto put) {
+        const Supernode& node = analysis.supernodes[source];
+        if (analysis.in_schur_block(node)) return;
+        const std::span<const int> rows = analysis.rows_of(node);
+        for (int begin = node.columns, end; begin < node.rows; begin = end) {
+            const int target = analysis.supernode_of[rows[begin]], after = analysis.supernodes[target].end();
+            for (end = begin + 1; end < node.rows && rows[end] < after;) ++end;
+            put(target, [&] { return Update{source, begin, end}; });
+        }
+    });
 }
 
 }  // namespace veldris

@@ -21,8 +21,11 @@ Partition find_supernodes(const OrderedGraph& graph, const EliminationOrder& ord
 void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed_from, int threads,
                   Partition& partition);
 
-// Fills in the row lists and the updates.
-void list_rows(const OrderedGraph& graph, const Partition& partition, Analysis& analysis);
+// Fills in the row lists.
+void list_rows(const OrderedGraph& graph, const Partition& partition, int threads, Analysis& analysis);
+
+// Fills in the updates.
+void list_updates(int threads, Analysis& analysis);
 
 // Cuts the supernodes into pivot blocks, panels and strips, places their blocks, and counts entries and operations.
 void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis);
