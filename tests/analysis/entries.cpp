@@ -1,6 +1,7 @@
 // The matchings that are exported apart from the main entry.
 #include <veldris/matching.h>
 
+#include <atomic>
 #include <cfloat>
 
 #include "matrices.hpp"
@@ -46,6 +47,8 @@ struct Sparse {
     }
     int rows() const { return int(record.m); }
 };
+
+std::atomic<int64_t> allocations_before_failure{-1};
 
 perm as_perm(Indices& indices) { return {uint32_t(indices.size()), indices.data()}; }
 
@@ -376,4 +379,42 @@ TEST(SymmetricScaling, StaysValidWhenOneFactorIsChanged) {
     }
 }
 
+TEST(LackOfMemory, IsAResultWhereverItComes) {
+    const Sparse s(constrained_grid(-2, 6, 12, 1));
+    const Indices matching = by_record(s).row_of;
+    Indices order(s.rows()), ranges(4), marks(s.rows());
+    Vector ur(s.rows()), vc(s.rows());
+    Bits single(s.rows());
+    int domains, nodes = 1;
+    const std::pair<int, std::function<int()>> entries[] = {
+        {0,
+         [&] {
+             return mps_veldris(0, 0, 0, s.rows(), s.ia.data(), s.ja.data(), s.a.data(), order.data(), ur.data(),
+                                vc.data(), 1);
+         }},
+        {0, [&] { return std::ranges::max(by_record(s).row_of) < 0 ? -2 : 0; }},
+        {1,
+         [&] {
+             order = matching;
+             return ZEPHVELD_mps_sym_veldris(s.rows(), s.ia.data(), s.ja.data(), s.a.data(), 0, 1, order.data(),
+                                             &single.record, &domains, ranges.data(), 0, &nodes, marks.data());
+         }},
+    };
+    for (const auto& [success, entry] : entries)
+        for (int good = 0;; ++good) {
+            allocations_before_failure = good;
+            const int result = entry();
+            const bool failed = allocations_before_failure.exchange(-1) < 0;
+            ASSERT_EQ(result, failed ? -2 : success) << "after " << good << " allocations";
+            if (!failed) break;
+        }
+}
+
 }  // namespace
+
+// The library's work arrays come from here.
+void* operator new(size_t bytes, const std::nothrow_t&) noexcept try {
+    return allocations_before_failure-- == 0 ? nullptr : operator new(bytes);
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}

@@ -116,11 +116,11 @@ TEST(Counts, ForetellTheMemory) {
 }
 
 TEST(Order, IsTheSameForEveryNumberOfThreads) {
-    for (const Problem& problem : {grid(11, 150, 140), grid(2, 26, 26, 26), constrained_grid(-2, 130, 5000, 1)})
-        for (int parallel : {0, 1}) {
+    for (const Problem& problem : {grid(11, 190, 180), grid(2, 26, 26, 26), constrained_grid(-2, 170, 5000, 1)})
+        for (int method : {2, 3}) {
             auto run = [&](int threads) {
                 Solver solver(problem, threads);
-                solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(28) = parallel;
+                solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(2) = method;
                 const auto solution = solver.solve(13);
                 EXPECT_LT(solution.backward_error, 1e-13);
                 return std::tuple(orders_of(solver).order, solver.iparam(18), solution.x);
