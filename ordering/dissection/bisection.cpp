@@ -1,7 +1,6 @@
 #include "ordering/dissection/bisection.hpp"
 
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "ordering/dissection/coarsening.hpp"

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int vertices_per_domain = 200;  // more domains would turn most of the graph into separators
 constexpr int size_for_task = 500;        // smaller subgraphs stay with the thread that made them
+constexpr int size_for_team = 2000;       // smaller graphs are done before other threads could help
 constexpr int deepest = 200;              // bounds time and stack where every separator cuts off only a sliver
 
 // The top levels of a large graph decide how equal its domains are.
@@ -28,8 +29,8 @@ constexpr int light_work = 400;
 // Minimum degree makes long chains of a thin graph, so it gets only parts of one: threads must share the factorization.
 int largest_thin_leaf(int n) { return std::clamp(n / 12, 1500, 20000); }
 
-// The peak of the memory that the team holds, for each vertex and neighbour.
-constexpr size_t usual_bytes = 40;
+// About the most memory that the team holds: 40 to 60 bytes were seen for each vertex and neighbour it dissects.
+size_t peak_bytes(size_t vertices, size_t entries) { return 50 * (vertices + entries); }
 
 // Far above the mean, and few. Where such vertices are many, each is the hub of a small region only, and putting them
 // all last would make one large dense block of them.
@@ -91,8 +92,10 @@ public:
     Dissector(const DissectionOptions& options, int threads, Pool& pool, Dissection& result)
         : options_(options), result_(result), leaf_orderers_(threads), team_(threads, pool) {}
 
-    void run(const Graph& graph) {
+    // Returns about the bytes that it took.
+    size_t run(const Graph& graph) {
         team_.run([&](Worker worker) { begin(graph, worker); });
+        return peak_bytes(graph.size(), root_.hierarchy.front().graph.entries);
     }
 
 private:
@@ -221,15 +224,13 @@ veldris::Dissection veldris::dissect(const Graph& graph, const DissectionOptions
     const int n = graph.size();
     if (n == 0) return {};
     Dissection result{Array<int>(n), Array<Range>(domains_for(options.domains, n), {0, -1})};
-    const size_t bytes = usual_bytes * (n + graph.adjacent.size());
-    Ledger::book_passing(bytes);
-    {
+    const int threads = options.verbose || n < size_for_team ? 1 : std::max(options.threads, 1);
+    Ledger::book_passing([&] {
         const Ledger apart;  // what one thread takes, another frees: the caller's ledger would not balance
-        Pool pool(bytes / 2);
+        Pool pool(peak_bytes(n, graph.adjacent.size()) / 3);
         const Pool::Use use(pool);
-        const bool alone = options.verbose || n < 2 * size_for_task;
-        Dissector(options, alone ? 1 : std::max(options.threads, 1), pool, result).run(graph);
-    }
+        return Dissector(options, threads, pool, result).run(graph);
+    }());
     std::erase_if(result.domains, [](Range range) { return range.size() <= 0; });
     return result;
 }

@@ -5,7 +5,7 @@
 //     hierarchy     the first coarse graphs (coarsening), made once and inherited by all subgraphs
 //     bisection     the search for the separator of one subgraph (separator, minimum_cut)
 //     leaves        the order inside the subgraphs that are not dissected
-//     team          who does what
+//     team, pool    who does what, and in which memory
 #pragma once
 
 #include "ordering/ordering.hpp"

@@ -68,6 +68,7 @@ char* Pool::cut(size_t bytes) {
     return memory;
 }
 
+// Only a very small graph does not repay the clearing of a huge page.
 void Pool::add_block(size_t least_bytes) {
     const size_t wanted = std::max(least_bytes, block_bytes_);
     const size_t unit = wanted > huge_page / 16 ? huge_page : 1 << 16, size = rounded_up(wanted, unit);
@@ -76,6 +77,7 @@ void Pool::add_block(size_t least_bytes) {
     mend({begin, begin + size});
 }
 
+// Makes the memory a gap, or part of its neighbours.
 void Pool::mend(Gap gap) {
     auto next = std::ranges::lower_bound(gaps_, gap.begin, {}, &Gap::begin);
     const bool joins_next = next != gaps_.end() && next->begin == gap.end;

@@ -97,9 +97,9 @@ struct Levels {
     List<int> component_start;  // likewise
 };
 
-// When a component is exhausted, the search goes on at the lowest vertex that it has not met. It visits the `count`
-// vertices that are marked as unmet.
 enum Mark : uint8_t { met, unmet };
+
+// Visits the `count` vertices that are marked as unmet. When a component is exhausted, it goes on at the lowest.
 template <class Source>
 Levels search_from(const Source& graph, int origin, int count, Mark* mark) {
     Levels levels{Uncleared<int>(count + size_t(1)), {0}, {0}};
