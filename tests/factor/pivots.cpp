@@ -25,6 +25,16 @@ TEST(Pivots, InertiaOfASaddlePointDoesNotDependOnItsUnits) {
         }
 }
 
+// So large that the threads share the work of finding the thresholds.
+TEST(Pivots, ThresholdsDoNotDependOnTheTeam) {
+    Solver solver(saddle_point(200, 170, 1, 6000), 1);
+    solver.iparam(2) = 4, solver.iparam(8) = -99;
+    const auto alone = solver.solve(13);
+    ASSERT_GT(solver.iparam(14), 0);
+    solver.iparam(3) = 8;
+    EXPECT_TRUE(solver.solve(23).x == alone.x);
+}
+
 // Viscous flow on a staggered grid, the pressures first and the last of them fixed. Wherever the ordering closes a part
 // off, the pivot of its last pressure is 0 but for rounding.
 TEST(Pivots, ZerosWithRoundingErrorsDoNotSpoilTheRefinement) {
