@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
 
 #include "common/vectors.hpp"
 
@@ -13,6 +14,7 @@ constexpr double least_gain = 0.9;    // a step that leaves more of the residual
 constexpr int patience = 3;           // steps that are made even without progress
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
+constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
 
 struct Norms {
     double b, x, r;
@@ -42,11 +44,13 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
 
     const int64_t limit = std::llabs(steps);
     Norms norm{all.norm(b), all.norm(x), 0};
-    double best = norm.b;
-    for (Correction result;;) {
+    double best = norm.b, least = std::numeric_limits<double>::infinity();
+    Correction result;
+    for (;;) {
         const int step = ++result.steps;
         product.residual(b, x, d, system.columns);
         norm.r = all.norm(d);
+        least = std::min(least, norm.r);
         solve(system.factorized, system.options, d, d, system.columns, solves);
         all.each([=](int64_t i) { x[i] += d[i]; });
         const double change = all.norm(d);
@@ -55,16 +59,24 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
 
         result.relative_residual = norm.b == 0 ? 0 : norm.r / norm.b;
         result.diverged = !is_finite(norm.r) || !is_finite(change);
-        result.automatic_limit = !result.diverged && steps == 0 && step == automatic_steps;
-        if (result.diverged || result.automatic_limit || step == limit) return result;
+        if (result.diverged || step == (steps == 0 ? automatic_steps : limit)) break;
         if (step == 1 && norm.r > norm.b) best = 2 * norm.r;  // a bad start gets a second step
         if (norm.r < least_gain * best) {
             best = norm.r;
         } else if (step > patience || step >= limit) {
             result.diverged = norm.x == 0 ? norm.b != 0 : change / norm.x > std::sqrt(wildest_step);
-            return result;
+            break;
         }
     }
+
+    // However the steps ended, an x that is worse than 0 and getting worse is no solution. A singular system without
+    // a solution does not fail here: its residual stays as it is.
+    if (!result.diverged && norm.r > norm.b) {
+        product.residual(b, x, d, system.columns);
+        result.diverged = !(all.norm(d) <= std::max(norm.b, runaway * least));
+    }
+    result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
+    return result;
 }
 
 }  // namespace

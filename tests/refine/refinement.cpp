@@ -54,11 +54,24 @@ TEST(Refinement, ReportsWhatItCannotMend) {
     EXPECT_EQ(solver.solve(33, b).error, -4);
 
     scale(solver.problem.a, 4);  // every step triples the error
-    EXPECT_EQ(solver.solve(33).error, -4);
+    for (int steps : {1, 2, -3, 10}) {
+        solver.iparam(8) = steps;
+        EXPECT_EQ(solver.solve(33).error, -4) << steps << " steps";
+    }
 
     scale(solver.problem.a, 0.25);
     EXPECT_EQ(solver.solve(33, Vector(b.size())).error, 0);
     EXPECT_EQ(solver.dparam(34), 0);
+}
+
+// Optimisers meet such systems on their way, and learn of them from the count of perturbed pivots.
+TEST(Refinement, AutomaticStepsLeaveASystemWithoutSolutionToTheCaller) {
+    for (int type : {-2, 11}) {
+        Solver solver(from_rows(type, {{1, 1}, {1, 1}}));
+        EXPECT_EQ(solver.solve(13, {1, -1}).error, 0);
+        EXPECT_EQ(solver.iparam(14), 1);
+        EXPECT_GT(solver.dparam(34), 1);
+    }
 }
 
 // Large enough for parallel products and sums.
