@@ -36,6 +36,13 @@ int first_clashing_row(const Pattern& pattern) {
     return 0;
 }
 
+struct Sides {
+    void *b, *x;
+    int columns;
+    bool solution_in_b;
+    int threads;
+};
+
 template <class V>
 struct Diagonal {
     Pattern pattern;
@@ -54,12 +61,13 @@ struct Diagonal {
         return irregular ? irregular : first_clashing_row(pattern);
     }
 
-    void solve(V* b, V* x, int columns, bool solution_in_b, int threads) const {
-        const int64_t n = pattern.n;
+    void solve(const Sides& sides) const {
+        V *const b = static_cast<V*>(sides.b), *const x = static_cast<V*>(sides.x);
+        const int64_t n = pattern.n, columns = sides.columns;
         Array<V> copy;  // with permuted columns, x must not overwrite b
         if (x == b && first_off_diagonal_row(pattern)) copy.assign(b, b + n * columns);
         const V* from = copy.empty() ? b : copy.data();
-        for_each_piece(threads, n, rows_per_piece, [&](int64_t begin, int64_t end) {
+        for_each_piece(sides.threads, n, rows_per_piece, [&](int64_t begin, int64_t end) {
             for (int i = int(begin); i < end; ++i) {
                 V* to = x + pattern.column(i);
                 if (columns <= 1) {
@@ -70,12 +78,12 @@ struct Diagonal {
                 for (int k = 0; k < columns; ++k) to[k * n] = from[i + k * n] * reciprocal;
             }
         });
-        if (solution_in_b && x != b) std::copy_n(x, n * columns, b);
+        if (sides.solution_in_b && x != b) std::copy_n(x, n * columns, b);
     }
 
-    int run(bool solves, void* b, void* x, int columns, bool solution_in_b, int threads, PivotTally& tally) const {
+    int run(bool solves, const Sides& sides, PivotTally& tally) const {
         if (const int row = test_rows(tally)) return row;
-        if (solves) solve(static_cast<V*>(b), static_cast<V*>(x), columns, solution_in_b, threads);
+        if (solves) solve(sides);
         return 0;
     }
 };
@@ -127,12 +135,11 @@ void mark_as_diagonal(const Call& call) {
 
 int run_diagonal(const Call& call, bool solves) {
     PivotTally tally;
-    const auto run = [&](auto diagonal) {
-        return diagonal.run(solves, call.b, call.x, call.columns, call.iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1,
-                            usable_threads(call.iparam[VELDRIS_IPARAM_THREADS]), tally);
-    };
-    if (!is_real(call.type())) return run(Diagonal{call.pattern(), call.matrix().values_as<Complex>()});
-    const int row = run(Diagonal{call.pattern(), call.matrix().values_as<double>()});
+    const Sides sides{call.b, call.x, call.columns, call.iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1,
+                      usable_threads(call.iparam[VELDRIS_IPARAM_THREADS])};
+    const Matrix matrix = call.matrix();
+    if (!is_real(call.type())) return Diagonal{matrix.pattern, matrix.values_as<Complex>()}.run(solves, sides, tally);
+    const int row = Diagonal{matrix.pattern, matrix.values_as<double>()}.run(solves, sides, tally);
     call.iparam[VELDRIS_IPARAM_POSITIVE_EIGENVALUES] = tally.positive;
     call.iparam[VELDRIS_IPARAM_NEGATIVE_EIGENVALUES] = tally.negative;
     call.set_dparam(VELDRIS_DPARAM_LOG_DETERMINANT, tally.log_determinant.real());
@@ -160,27 +167,31 @@ int invert_diagonal(const Call& call) {
     return error && call.message_level == 0 ? int(Error::silent_input) : error;
 }
 
-#define DIAGONAL_PARAMETERS(V)                                                                                    \
-    const int *n, [[maybe_unused]] const int *columns, const int *ia, const int *ja, V *a, [[maybe_unused]] V *b, \
-        [[maybe_unused]] V *x, int *error, [[maybe_unused]] const int *in_b, [[maybe_unused]] const int *solves
-#define RUN_DIAGONAL(tally)                                                                                      \
-    or_memory_error([&] {                                                                                        \
-        return Diagonal{Pattern{*n, ia, ja}, a}.run(*solves == 1, b, x, *columns, *in_b == 1, usable_threads(0), \
-                                                    tally);                                                      \
-    })
-
-VELDRIS_EXPORT void diag_veldris_(DIAGONAL_PARAMETERS(double), int* positive, int* negative, double* log_determinant) {
+VELDRIS_EXPORT void diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const double* a,
+                                  double* b, double* x, int* error, const int* in_b, const int* solves, int* positive,
+                                  int* negative, double* log_determinant) {
     PivotTally tally;
-    *error = RUN_DIAGONAL(tally);
+    const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
+    *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, a}.run(*solves == 1, sides, tally); });
     *positive = tally.positive, *negative = tally.negative, *log_determinant = tally.log_determinant.real();
 }
 
-VELDRIS_EXPORT void c_diag_veldris_(DIAGONAL_PARAMETERS(Complex)) {
+VELDRIS_EXPORT void c_diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const Complex* a,
+                                    Complex* b, Complex* x, int* error, const int* in_b, const int* solves) {
     PivotTally unused;
-    *error = RUN_DIAGONAL(unused);
+    const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
+    *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, a}.run(*solves == 1, sides, unused); });
 }
 
-VELDRIS_EXPORT void diag_veldris_inv_(DIAGONAL_PARAMETERS(double), int*, int*) { *error = invert({*n, ia, ja}, a); }
-VELDRIS_EXPORT void c_diag_veldris_inv_(DIAGONAL_PARAMETERS(Complex)) { *error = invert({*n, ia, ja}, a); }
+// With the arguments of the two above, but for the determinant.
+VELDRIS_EXPORT void diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, void*, void*,
+                                      int* error, const int*, const int*, int*, int*) {
+    *error = invert({*n, ia, ja}, a);
+}
+
+VELDRIS_EXPORT void c_diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, Complex* a, void*,
+                                        void*, int* error, const int*, const int*) {
+    *error = invert({*n, ia, ja}, a);
+}
 
 }  // namespace veldris
