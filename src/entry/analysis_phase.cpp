@@ -41,12 +41,14 @@ std::shared_ptr<const Structure> build_structure(const Job& job) {
     return structure;
 }
 
+void store_entry_counts(const Call& call, ControlRecord& record) {
+    record.nnz = call.pattern().entries();
+    record.nnz_offdiag = (record.nnz - call.n) / (stores_triangle(call.type()) ? 1 : 2);
+    record.nadj =
+        saturated(is_unsymmetric(call.type()) ? 3 * int64_t(record.nnz) + call.n : 2 * int64_t(record.nnz_offdiag));
+}
+
 void store_analysis(const Analysis& analysis, ControlRecord& record) {
-    const int off_diagonal = analysis.entries - analysis.n;
-    record.nnz = analysis.entries;
-    record.nnz_offdiag = stores_triangle(analysis.type) ? off_diagonal : off_diagonal / 2;
-    record.nadj = saturated(is_unsymmetric(analysis.type) ? 3 * int64_t(analysis.entries) + analysis.n
-                                                          : 2 * int64_t(record.nnz_offdiag));
     record.nsuper = int(analysis.supernodes.size());
     record.snode_maxchain = analysis.widest_supernode;
     record.longest_column = analysis.longest_list;
@@ -72,6 +74,7 @@ void store_memory(const Job& job, const Structure& structure) {
 void run_analysis(const Job& job) {
     const Call& call = job.call;
     const AnalysisOptions& options = job.settings.analysis.options;
+    store_entry_counts(call, job.solver);  // first, for the report of a failure
     if (is_real(call.type()) && options.matching > last_real_matching) throw Failure{Error::matching, 0};
     if (call.type() == MatrixType::real_indefinite && options.matching && options.constraints.schur)
         Dumps().write_leading_block(call, call.n - options.constraints.schur);
