@@ -50,7 +50,8 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
 
 /* Runs one phase.
  *
- *   handle         64 pointers, from veldrisinit
+ *   handle         64 pointers, from veldrisinit. After a matching, and for types 11 and 13, handle[13] points at 2 n
+ *                  doubles that may be read: the latest scaling factors of the columns, then of the rows
  *   max_fac_store  how many factors of one pattern the handle keeps side by side; cannot grow before phase -1
  *   matrix_number  the one that this call works on, from 1
  *   mtype          the matrix type; after the analysis it may change between 2 and -2, and between 4 and -4
@@ -82,7 +83,8 @@ void veldris_residual(const int* mtype, const int* neqns, const void* a, const i
                       const void* x, void* y, double* norm_b, double* norm_residual);
 
 /* The orders of the analysis, n integers each, counted from 0: order[k] is the column eliminated k-th, matching[j] the
- * row that the matching put opposite column j. Without an analysis nothing is written. */
+ * row that the matching put opposite column j. The matching of a symmetric type moves no row but shapes the order,
+ * which `matching` then repeats. Without an analysis nothing is written. */
 void veldris_perm(void* handle, const int* unused, const int* also_unused, int* order, int* matching);
 
 /* Checks of the input, without a handle; the _z forms are for complex values. The first fault found is printed on

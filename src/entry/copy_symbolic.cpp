@@ -19,7 +19,7 @@ VELDRIS_EXPORT int veldris_copy_symbolic_factor_single(void* source, void* targe
     try {
         Solver::set_up(handle, *max_fac_store).share_analysis_of(static_cast<void**>(source), handle);
     } catch (const std::bad_alloc&) {
-        // The target is not set up, and its first factorization says so.
+        Solver::release(handle);  // the target's first factorization will say that it has no analysis
     }
     return 0;
 }

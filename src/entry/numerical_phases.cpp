@@ -106,6 +106,7 @@ private:
         if (!job_.settings.factor.rescales() || call_.analyses() || analysis_.scaling.empty()) return renewed;
         const double seconds = job_.progress.time(
             Step::scaling, [&] { renewed = rescale(call_.matrix(), analysis_, solving_.options.threads); });
+        job_.solver.show_scaling(*renewed);
         if (call_.message_level != 0)
             print_line(stdout, "\n[VELDRIS 7.2] Recomputing Scaling Vector for Numerical Factorization - %f s ",
                        seconds);

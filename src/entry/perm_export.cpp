@@ -6,9 +6,9 @@ using namespace veldris;
 void veldrisperm1(void* handle, const int*, const int*, int* order, int* matching) {
     const Analysis* analysis = analysis_of(handle);
     if (!analysis) return;
-    const Array<int>& rows = stores_triangle(analysis->type) ? analysis->symmetric_matching : analysis->matched_row;
+    const int* shown = static_cast<const int*>(static_cast<void**>(handle)[matching_word]);
     for (int k = 0; k < analysis->n; ++k) {
         if (order) order[k] = analysis->perm[k];
-        if (matching) matching[k] = size_t(k) < rows.size() ? rows[k] : k;
+        if (matching) matching[k] = shown ? shown[k] - 1 : k;
     }
 }

@@ -15,6 +15,9 @@ enum HandleWord {
     record_word = 1,
     factor_table_word = 3,
     structure_word = 7,  // not null while there is an analysis
+    // Both are there for the unsymmetric types, and for the others after a matching.
+    matching_word = 12,  // n indices from 1: the row that faces each column; for symmetric types the order
+    scaling_word = 13,   // n factors of the columns, then n of the rows, as the latest matching found them
     last_used_word = 19,
 };
 

@@ -70,8 +70,29 @@ void Solver::release_factor(int matrix_number) {
 }
 
 void Solver::adopt(void** handle, std::shared_ptr<const Structure> structure) {
+    show_matching(structure->analysis);
     structure_ = std::move(structure);
+    update_handle(handle);
+}
+
+void Solver::update_handle(void** handle) {
     handle[structure_word] = const_cast<Structure*>(structure_.get());
+    handle[matching_word] = shown_matching_.data();
+    handle[scaling_word] = shown_scaling_.data();
+}
+
+void Solver::show_matching(const Analysis& analysis) {
+    if (!is_unsymmetric(analysis.type) && analysis.symmetric_matching.empty() && analysis.scaling.empty()) return;
+    Ledger::book_as(Allocation::matching);
+    const Array<int>& indices = stores_triangle(analysis.type) ? analysis.perm : analysis.matched_row;
+    shown_matching_.resize(analysis.n);
+    for (int k = 0; k < analysis.n; ++k) shown_matching_[k] = (indices.empty() ? k : indices[k]) + 1;
+    shown_scaling_.resize(2 * size_t(analysis.n), 1.);
+    show_scaling(analysis.scaling);
+}
+
+void Solver::show_scaling(const Scaling& scaling) {
+    std::ranges::copy(scaling.row, std::ranges::copy(scaling.column, shown_scaling_.begin()).out);
 }
 
 void Solver::share_analysis_of(void** source_handle, void** handle) {
@@ -88,7 +109,9 @@ void Solver::release_analysis(void** handle) {
     for (int number = 1; number <= capacity(); ++number) release_factor(number);
     workspace = {};
     spare_work_ = {};
-    adopt(handle, nullptr);
+    structure_ = nullptr;
+    shown_matching_ = Array<int>(), shown_scaling_ = Array<double>();
+    update_handle(handle);
     reset_record();
     call_count(handle).store(1, std::memory_order_relaxed);
 }

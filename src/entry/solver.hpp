@@ -55,8 +55,11 @@ public:
     void release_factor(int matrix_number);
 
     const Structure* structure() const { return structure_.get(); }  // null without an analysis
+    // These two throw OutOfMemory, and leave the handle without an analysis then.
     void adopt(void** handle, std::shared_ptr<const Structure> structure);
     void share_analysis_of(void** source_handle, void** handle);
+    // Behind the handle, in place of that of the analysis.
+    void show_scaling(const Scaling& scaling);
     // With all factors and work arrays; the handle stays set up.
     void release_analysis(void** handle);
 
@@ -70,10 +73,14 @@ private:
     static void* operator new(size_t bytes) { return allocate_bytes(bytes); }
     static void operator delete(void* memory, size_t bytes) { free_bytes(memory, bytes); }
     void reset_record();
+    void show_matching(const Analysis& analysis);
+    void update_handle(void** handle);
 
     std::shared_ptr<const Structure> structure_;
     Array<Slot> slots_;
     Array<FactorRecord> factor_table_;
+    Array<int> shown_matching_;
+    Array<double> shown_scaling_;
     SolveWork spare_work_;
     std::atomic<bool> spare_taken_{false};
 };

@@ -37,7 +37,10 @@ TEST(Matching, LeavesTheSchurBlockInPlace) {
         solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(38) = 2;
         ASSERT_EQ(solver.call(12), 0);
         const Orders orders = orders_of(solver);
-        EXPECT_THAT(orders.matching, testing::ElementsAre(1, 0, 2, 3, 4));
+        EXPECT_EQ(orders.matching, solver.problem.triangular() ? orders.order : (Indices{1, 0, 2, 3, 4}));
+        const double* scaling = static_cast<const double*>(solver.handle[13]);
+        EXPECT_DOUBLE_EQ(scaling[5 + 0] * 2 * scaling[1], 1);  // the matched entry (0, 1)
+        EXPECT_THAT((Vector{scaling[3], scaling[4], scaling[5 + 3], scaling[5 + 4]}), testing::Each(1));
         EXPECT_THAT(orders.order, testing::ElementsAre(testing::_, testing::_, testing::_, 3, 4));
         EXPECT_EQ(solver.iparam(14), 0);
     }
@@ -149,7 +152,10 @@ TEST(SaddlePoint, AConstraintWithoutVariablesStaysSingle) {
     Solver solver(from_rows(-2, {{1e12, 0, 1e3, 0}, {0, 1e-20, 1e-6, 0}, {1e3, 1e-6, 0, 0}, {0, 0, 0, -1e-9}}));
     solver.iparam(11) = solver.iparam(21) = 1, solver.iparam(13) = 3;
     ASSERT_EQ(solver.call(12), 0);
-    EXPECT_THAT(orders_of(solver).matching, testing::ElementsAre(0, 2, 1, 3));
+    const Indices position = inverse(orders_of(solver).order);
+    EXPECT_EQ(std::abs(position[1] - position[2]), 1);
+    const double* scaling = static_cast<const double*>(solver.handle[13]);
+    EXPECT_NEAR(scaling[1] * 1e-6 * scaling[2], 1, 1e-14);  // the pair's entry
     EXPECT_EQ(solver.iparam(22), 2);
     EXPECT_EQ(solver.iparam(23), 2);
 }

@@ -126,6 +126,34 @@ TEST(Analysis, RemembersTheRoomForFactorsAndNotTheLastRequest) {
     EXPECT_TRUE(solves(solver, 23));
 }
 
+TEST(Analysis, ShowsItsMatchingAndTheLatestScalingInTheHandle) {
+    Solver solver(from_rows(11, {{1, 30}, {2, 0.5}}));
+    const auto matching = [&] {
+        const int* rows = static_cast<const int*>(solver.handle[12]);
+        return std::vector(rows, rows + 2);
+    };
+    const auto scaled = [&](int row, int column) {
+        const double* factors = static_cast<const double*>(solver.handle[13]);
+        return factors[2 + row] * solver.problem.a[2 * row + column] * factors[column];
+    };
+    ASSERT_EQ(solver.call(11), 0);
+    EXPECT_THAT(matching(), testing::ElementsAre(2, 1));
+    EXPECT_THAT((Vector{scaled(0, 1), scaled(1, 0)}), testing::Each(testing::DoubleEq(1)));
+
+    solver.problem.a = {1, 7, 500, 0.5}, solver.iparam(21) = 2;
+    ASSERT_EQ(solver.call(22), 0);
+    EXPECT_THAT((Vector{scaled(0, 1), scaled(1, 0)}), testing::Each(testing::DoubleNear(1, 1e-14)));
+
+    solver.iparam(13) = 0;
+    ASSERT_EQ(solver.call(11), 0);
+    EXPECT_THAT(matching(), testing::ElementsAre(1, 2));
+    EXPECT_EQ((Vector{scaled(0, 0), scaled(0, 1), scaled(1, 0), scaled(1, 1)}), solver.problem.a);
+
+    solver.problem = grid(2, 2, 1);
+    ASSERT_EQ(solver.call(11), 0);
+    EXPECT_FALSE(solver.handle[12] || solver.handle[13]);
+}
+
 TEST(Analysis, CountsTheFactorOnlyIfAsked) {
     Solver solver(grid(11, 6, 6));
     ASSERT_EQ(solver.call(11), 0);
