@@ -2,15 +2,16 @@
 // -(weight + row_log + column_log), which is never negative and is 0 on the assigned entries.
 //
 // Most matrices need few and short searches. Where the last rows would each search the whole matrix, an auction finds
-// a better start first; that saves time and leaves the result as it is, but for ties.
+// a better start first; that saves time and leaves the result as it is, but for ties. An auction needs a complete
+// assignment: in a singular matrix the pattern alone then decides which rows and columns are left over.
 #include "analysis/assignment.hpp"
 
 #include <algorithm>
 #include <limits>
-#include <optional>
 #include <utility>
 
 #include "analysis/auction.hpp"
+#include "analysis/transversal.hpp"
 
 namespace veldris {
 namespace {
@@ -200,33 +201,74 @@ private:
     Candidate nearest_free_{};
 };
 
-// Nothing if the matrix seems to have no complete assignment.
-std::optional<Assignment> assign_after_auction(const Weights& weights, std::span<const int> rows,
-                                               const Array<double>& column_log, std::span<const int> favourite) {
-    const std::optional<Sale> sale = auction(weights, column_log, favourite, negligible);
-    if (!sale) return {};
-    Search search(weights, sale->column_log);
-    search.begin(rows, sale->row_of);
+Array<int> rows_with_entries(const Weights& weights) {
+    Array<int> rows;
+    rows.reserve(weights.rows());
+    for (int i = 0; i < weights.rows(); ++i)
+        if (!weights.row(i).empty()) rows.push_back(i);
+    return rows;
+}
+
+// The matrix must have a complete assignment.
+Assignment finish(const Weights& weights, const Sale& sale, const Array<double>& column_log) {
+    Search search(weights, sale.column_log);
+    search.begin(rows_with_entries(weights), sale.row_of);
     search.proceed();
     search.raise_columns(column_log);
     return search.result();
 }
 
+// Each row that is left over has only its `spare` column, and no other row has that.
+Weights set_apart(const Weights& weights, std::span<const int> transversal, std::span<const int> spare) {
+    Weights apart{weights.columns, {0}, {}};
+    apart.entries.reserve(weights.entries.size() + weights.rows());
+    for (int i = 0; i < weights.rows(); ++i) {
+        if (spare[i] >= 0) apart.entries.push_back({spare[i], 0});
+        for (const Weights::Entry& e : weights.row(i))
+            if (spare[i] < 0 && transversal[e.column] >= 0) apart.entries.push_back(e);
+        apart.start.push_back(int(apart.entries.size()));
+    }
+    return apart;
+}
+
+// The best assignment of the rows and columns of a square matrix that a largest `transversal` holds.
+Assignment assign_within(const Weights& weights, const Array<int>& transversal, const Array<double>& column_log,
+                         std::span<const int> favourite) {
+    Array<int> completed = transversal, spare(weights.rows(), -1);
+    complete(completed);
+    for (int j = 0; j < weights.columns; ++j)
+        if (transversal[j] < 0) spare[completed[j]] = j;
+    const Weights apart = set_apart(weights, transversal, spare);
+    Assignment result = finish(apart, auction(apart, column_log, favourite, negligible), column_log);
+
+    // A spare column is back at its start, and must come down until none of its entries is above 1.
+    for (int i = 0; i < weights.rows(); ++i) {
+        if (spare[i] < 0) {
+            for (const Weights::Entry& e : weights.row(i))
+                if (double& log = result.column_log[e.column]; transversal[e.column] < 0)
+                    log = std::min(log, -e.weight - result.row_log[i]);
+        } else {
+            result.row_of[spare[i]] = -1;
+            result.row_log[i] = row_levelling_log(weights, i, [&](int j) { return result.column_log[j]; });
+        }
+    }
+    return result;
+}
+
 }  // namespace
 
 Assignment assign(const Weights& weights, const Array<double>& column_log, std::span<const int> favourite) {
-    Array<int> rows;
-    rows.reserve(weights.rows());
-    for (int i = 0; i < weights.rows(); ++i)
-        if (!weights.row(i).empty()) rows.push_back(i);
+    Array<int> rows = rows_with_entries(weights);
     const int64_t patience = 8 * int64_t(weights.entries.size()) + 100'000;  // a fraction of an auction's work
     for (;;) {
         Search search(weights, column_log);
         search.begin(rows, favourite);
-        const bool square = weights.rows() == weights.columns && int(rows.size()) == weights.columns;
-        if (!search.proceed(patience) && square && search.left_over().empty())
-            if (auto assignment = assign_after_auction(weights, rows, column_log, favourite))
-                return std::move(*assignment);
+        if (!search.proceed(patience) && weights.rows() == weights.columns) {
+            if (int(rows.size()) == weights.rows() && search.left_over().empty())
+                if (const Sale sale = auction(weights, column_log, favourite, negligible); sale.was_complete)
+                    return finish(weights, sale, column_log);
+            return assign_within(weights, largest_transversal(weights, search.result().row_of), column_log, favourite);
+        }
         search.proceed();
         if (search.left_over().empty()) return search.result();
         // The columns that a failed search closes miss later shifts, which spoils the scaling. A second round without

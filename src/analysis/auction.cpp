@@ -21,11 +21,12 @@ public:
         if (!favourite.empty()) std::copy_n(favourite.begin(), weights.columns, sale_.row_of.begin());
     }
 
-    std::optional<Sale> run(double tolerance) && {
+    Sale run(double tolerance) && {
         double worst = 0;
         for (int i = 0; i < weights_.rows(); ++i) worst = std::max(worst, holding(i).regret);
         double margin = std::clamp(worst / shrinking, tolerance, widest_margin);
-        if (!sell_all(margin)) return {};
+        sale_.was_complete = sell_all(margin);
+        if (!sale_.was_complete) return std::move(sale_);
         while (margin > tolerance / 2 && (margin > fine_margin || bids_ > quiet_round * weights_.rows()))
             if (!sell_all(margin /= shrinking)) break;
         return std::move(sale_);
@@ -99,8 +100,8 @@ private:
 
 }  // namespace
 
-std::optional<Sale> auction(const Weights& weights, const Array<double>& column_log, std::span<const int> favourite,
-                            double tolerance) {
+Sale auction(const Weights& weights, const Array<double>& column_log, std::span<const int> favourite,
+             double tolerance) {
     return Auction(weights, column_log, favourite).run(tolerance);
 }
 

@@ -183,6 +183,32 @@ TEST(LargestProduct, IsProvedByItsScalingOnHardMatrices) {
     }
 }
 
+// The square of a checkerboard has neighbours of the other colour only. With some white rows or columns gone, the
+// searches grow long before any of them fails.
+TEST(LargestProduct, LeavesNoMoreOverThanASingularPatternMust) {
+    constexpr int side = 110, n = side * side, gone = 5;
+    const auto is_gone = [](int v) { return v < 2 * gone && v % 2 == 0; };
+    const struct {
+        const char* what;
+        bool rows, columns;
+        int unmatched;
+    } cases[] = {
+        {"empty rows", true, false, gone}, {"empty columns", false, true, gone}, {"both", true, true, 2 * gone}};
+    for (const auto& [what, rows, columns, unmatched] : cases) {
+        SCOPED_TRACE(what);
+        Random random(1);
+        std::vector<Entry> entries = entries_of(grid(11, side, side));
+        std::erase_if(entries, [&](const Entry& e) {
+            return e.row == e.column || (rows && is_gone(e.row)) || (columns && is_gone(e.column));
+        });
+        for (Entry& e : entries) e.value = random.magnitude(1);
+        const Sparse sparse(from_entries(11, n, entries));
+        const Matching matching = by_mps(sparse);
+        EXPECT_TRUE(is_permutation(matching.row_of));
+        EXPECT_EQ(checked_score(sparse, matching).entries, n - unmatched);
+    }
+}
+
 TEST(LargestProduct, PutsTheScalingIntoTheColumnsFirst) {
     const Matching diagonal = by_mps(Sparse(Dense{{-4, 0, 0}, {0, 0, 0}, {0, 0, 0.5}}));
     EXPECT_THAT(diagonal.row_of, ElementsAre(0, 1, 2));
