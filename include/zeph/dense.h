@@ -115,7 +115,8 @@ int dmat_invert_sym(dmat* A); /* reads the upper triangle; aborts for a singular
 int dmat_sym_eigenvalues(dmat* A, vec* w, dmat* Z); /* from the lower triangle; ascending, vectors in the rows of Z */
 int dmat_generalized_eigenvalues(dmat* A, dmat* B, vec* eig_real, vec* eig_imag); /* of A x = lambda B x */
 /* The x of least |A x - b|, or of least norm, in b, which has max(m, n) entries. With lwork 0 it finds its own
- * workspace. A result above 0 means that A has no full rank and b holds no solution. */
+ * workspace; with -1 it only writes the best size to work[0]. A result above 0 means that A has no full rank and b
+ * holds no solution. */
 int dmat_solve_least_squares(dmat* A, vec* b, double* work, int lwork);
 
 /* Not available: they log that and end the process with status 1. */

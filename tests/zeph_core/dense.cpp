@@ -166,6 +166,15 @@ TEST(Dense, LeastSquares) {
     }
 }
 
+TEST(Dense, AskingForTheWorkspaceOfLeastSquaresSolvesNothing) {
+    const Own a = by_rows({{1, 0}, {0, 1}, {1, 1}});
+    const Own b = vector_of({1, 2, 4});
+    double size = 0;
+    EXPECT_EQ(dmat_solve_least_squares(a, b, &size, -1), 0);
+    EXPECT_GE(size, 4);
+    EXPECT_EQ(values(b), (Values{1, 2, 4}));
+}
+
 TEST(Dense, Eigenvalues) {
     const Own w = vec_new(3), re = vec_new(2), im = vec_new(2);
     const Own z = dmat_new(3, 3);

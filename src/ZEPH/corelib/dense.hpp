@@ -60,6 +60,6 @@ void invert_symmetric(dmat& a);
 
 // These return LAPACK's info and destroy the matrix.
 int symmetric_eigenvalues(dmat& a, double* values, dmat& vectors_by_rows);
-int solve_least_squares(dmat& a, vec& b, std::span<double> work = {});
+int solve_least_squares(dmat& a, vec& b, double* work = nullptr, int work_size = 0);
 
 }  // namespace veldris::zeph

@@ -164,15 +164,16 @@ int symmetric_eigenvalues(dmat& a, double* eigenvalues, dmat& vectors_by_rows) {
     return info;
 }
 
-int solve_least_squares(dmat& a, vec& b, std::span<double> work) {
+int solve_least_squares(dmat& a, vec& b, double* work, int work_size) {
+    here.require(doubles(b).size() >= std::max(a.m, a.n), "b->n >= A->m && b->n >= A->n");
     const auto solve = [&](double* space, int size, int& info) {
         lapack::dgels('T', a.n, a.m, 1, a.a, at_least_one(a.n), b.v, at_least_one(std::max(a.m, a.n)), space, size,
                       info);
     };
-    if (work.empty()) return with_workspace(solve);
+    if (work_size == 0) return with_workspace(solve);
     const SerialBlas serial;
     int info = 0;
-    solve(work.data(), int(work.size()), info);
+    solve(work, work_size, info);
     return info;
 }
 
@@ -374,7 +375,7 @@ int dmat_generalized_eigenvalues(dmat* A, dmat* B, vec* eig_real, vec* eig_imag)
 }
 
 int dmat_solve_least_squares(dmat* A, vec* b, double* work, int lwork) {
-    return solve_least_squares(*A, *b, {work, size_t(std::max(lwork, 0))});
+    return solve_least_squares(*A, *b, work, lwork);
 }
 
 void smat_eigenvalues(const smat*, ...) { give_up(Ending::unavailable, "ARPACK not available!"); }
