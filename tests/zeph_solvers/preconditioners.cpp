@@ -36,6 +36,14 @@ TEST(Preconditioner, DiagonalInvertsWhatIsThereAndFollowsASecondSetup) {
     EXPECT_THAT(applied(p.get(), {1, 4}, true), near({2, -0.5}));
 }
 
+TEST(Preconditioner, TheInverseDiagonalIsAVectorLikeAnyOther) {
+    const auto a = matrix_of({{2}});
+    const auto p = preconditioner("DIAG", *a);
+    vec_free(static_cast<vec*>(p->M));
+    p->M = vec_set(vec_new(1), 3);
+    EXPECT_EQ(applied(p.get(), {2}), (Values{6}));
+}
+
 TEST(Preconditioner, RelaxationStartsFromItsOutputUnlessThatIsTheInput) {
     const auto a = matrix_of({{2, 1}, {1, 0}});
     const Held<precon> p(precon_sor_create_param(1, 0.5));

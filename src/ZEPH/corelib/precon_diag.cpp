@@ -8,12 +8,12 @@ namespace {
 
 constexpr Source here{"src/ZEPH/corelib/precon_diag"};
 
+// Nothing but a vec with its values, since callers read, write and replace the field M as one.
 class Diagonal {
 public:
     Diagonal(precon&, const smat& matrix) {
         here.require(matrix.is_complex <= 1, "A->is_complex == 0 || A->is_complex == 1");
-        values_ = new_vec(matrix.m, matrix.is_complex);
-        inverse_ = *values_;
+        inverse_ = std::exchange(*new_vec(matrix.m, matrix.is_complex), {});
         visit(matrix, [&]<class V>(Csr<V> a) {
             for (Index i = 0; i < a.rows; ++i) {
                 const Index k = a.find(i, i);
@@ -23,6 +23,8 @@ public:
         here.debug("diag preconditioner setup.\n");
         log_statistics("diag preconditioner setup.");
     }
+    Diagonal(Diagonal&& other) : inverse_(std::exchange(other.inverse_, {})) {}
+    ~Diagonal() { std::free(inverse_.v); }
 
     void apply(vec& out, const vec& in) const {
         log_statistics("apply diag preconditioner created..");
@@ -30,8 +32,7 @@ public:
     }
 
 private:
-    vec inverse_;  // comes first: callers read the field M as this vector
-    Owned<vec> values_;
+    vec inverse_;
 };
 
 }  // namespace
