@@ -58,6 +58,15 @@ TEST(Product, EveryFormWithAVectorAgreesWithTheDenseOne) {
     });
 }
 
+TEST(Product, OperatorHeadersHoldTheExportedProducts) {
+    const Own a = smat_ident(2);
+    const Own b = bmat_new_from_smat(a, 2);
+    EXPECT_EQ(a->op.vecmul, linop_product(smat_gemv));
+    EXPECT_EQ(a->op.vecmul_trans, linop_product(smat_gemv_trans));
+    EXPECT_EQ(b->op.vecmul, linop_product(bmat_gemv));
+    EXPECT_EQ(b->op.vecmul_trans, linop_product(bmat_gemv_trans));
+}
+
 TEST(Product, Residual) {
     for_each_sample([](Sample& s) {
         if (s.a->m != s.a->n) return;

@@ -18,6 +18,13 @@ Table pattern(const Table& t) {
     return tabulate(t.size(), t[0].size(), [&](size_t i, size_t j) { return t[i][j] != 0.0; });
 }
 
+TEST(Room, WithoutEntriesThereIsStillOneValueOfEitherKind) {
+    const Own a = smat_new(1, 1, SMAT_GENERAL);
+    smat_realloc(a, 0);
+    ASSERT_TRUE(a->ja && a->a);
+    a->a[1] = 0;  // for the address sanitizer to judge
+}
+
 TEST(Copy, IsDeepAndKeepsTheHeaderButNotTheInertia) {
     for_each_sample([](Sample& s) {
         s.a->op.name = "mine";

@@ -22,8 +22,8 @@ constexpr Source here{"src/ZEPH/corelib/bmat"};
 Owned<bmat> new_header(Index m, Index n, Index size, Index sym) {
     Owned<bmat> b = new_record<bmat>();
     b->m = m, b->n = n, b->bn = size, b->bn2 = checked_count(uint64_t(size) * size), b->sym = sym;
-    b->op = {checked_count(uint64_t(m) * size), checked_count(uint64_t(n) * size),        b.get(), "B",
-             operator_entry<bmat, multiply>,    operator_entry<bmat, multiply_transposed>};
+    const Index rows = checked_count(uint64_t(m) * size), cols = checked_count(uint64_t(n) * size);
+    b->op = {rows, cols, b.get(), "B", as_entry(bmat_gemv), as_entry(bmat_gemv_trans)};
     return b;
 }
 

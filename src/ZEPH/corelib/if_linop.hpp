@@ -16,11 +16,10 @@ inline void multiply_transposed(vec& y, const linop& op, const vec& x, double al
 
 void residual(vec& r, const linop& op, const vec& x, const vec& b);  // r = b - op(x)
 
-// A function (y, matrix, x, alpha, beta) as the entry of an operator header.
-template <class Matrix, void (*product)(vec&, const Matrix&, const vec&, double, double)>
-vec* operator_entry(void* data, const vec* x, vec* y, double alpha, double beta) {
-    product(*y, *static_cast<const Matrix*>(data), *x, alpha, beta);
-    return y;
+// A matrix's exported product as the entry of its header: the two types differ only in what the first pointer means.
+template <class Matrix>
+linop_product as_entry(vec* (*product)(const Matrix*, const vec*, vec*, double, double)) {
+    return reinterpret_cast<linop_product>(product);
 }
 
 }  // namespace veldris::zeph

@@ -74,9 +74,13 @@ Owned<smat> as_smat(NewCsr arrays) {
     return a;
 }
 
+linop as_operator(const smat& a) {
+    return {a.m, a.n, const_cast<smat*>(&a), "new_mat", as_entry(smat_gemv), as_entry(smat_gemv_trans)};
+}
+
 void renew(smat& a, NewCsr arrays) {
     replace_arrays(a, std::move(arrays));
-    a.op = {a.m, a.n, &a, "new_mat", operator_entry<smat, multiply>, operator_entry<smat, multiply_transposed>};
+    a.op = as_operator(a);
 }
 
 void replace(smat& a, NewCsr arrays) {
@@ -101,7 +105,10 @@ Owned<smat> new_factor(Index m, Index n, Index entries, int type) {
     return a;
 }
 
-void resize(smat& a, Index entries) { set_room(a, entries, a.a || entries == 0); }
+void resize(smat& a, Index entries) {
+    set_room(a, entries, a.a != nullptr);
+    if (entries == 0) resize_array(a.a, 2);  // one value of either kind, also for a bare pattern
+}
 
 Owned<smat> copy(const smat& a) { return copy_with_header(a, true); }
 Owned<smat> copy_pattern(const smat& a) { return copy_with_header(a, false); }

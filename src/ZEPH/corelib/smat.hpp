@@ -21,6 +21,9 @@ inline Csr<double> real_view(const smat& a, const char* function = __builtin_FUN
     return view<double>(a);
 }
 
+// The header of a new matrix. The one in the record does not follow a caller who refills that with another shape.
+linop as_operator(const smat& a);
+
 Owned<smat> as_smat(NewCsr arrays);
 void replace(smat& a, NewCsr arrays);  // the record stays where it is, and its operator header follows the new shape
 void renew(smat& a, NewCsr arrays);    // the same, with the header of a new matrix

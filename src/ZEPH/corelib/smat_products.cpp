@@ -222,9 +222,7 @@ void RepeatedProduct::multiply(vec& y, const vec& x, double alpha, double beta) 
 void residual(vec& r, const smat& a, const vec& x, const vec& b) {
     here.require(a.m == x.n, "A->m == x->n");
     here.require(a.m == b.n, "A->m == b->n");
-    const Owned<vec> saved = r.v == x.v ? copy(x) : nullptr;
-    copy(r, b);
-    multiply(r, a, saved ? *saved : x, -1, 1);
+    residual(r, as_operator(a), x, b);
 }
 
 Owned<smat> product(const smat& a, const smat& b) {

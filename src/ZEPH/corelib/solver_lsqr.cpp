@@ -220,13 +220,6 @@ void lsqr_free(LsqrOptions* param, LsqrResults* output) {
     std::free(param);
 }
 
-// Not the matrix's own header, which does not follow a caller who refills the record with another shape.
 void lsqr(const smat* A, int trans, vec* x, const vec* b, const LsqrOptions* param, LsqrResults* output) {
-    const linop op{A->m,
-                   A->n,
-                   const_cast<smat*>(A),
-                   "A",
-                   operator_entry<smat, multiply>,
-                   operator_entry<smat, multiply_transposed>};
-    least_squares(op, trans, *x, *b, *param, *output);
+    least_squares(as_operator(*A), trans, *x, *b, *param, *output);
 }

@@ -57,6 +57,12 @@ void multiply_sub_transposed(vec& y, const SubMatrix& sub, const vec& x, double 
         sub.for_each_in_row(i, 0, [&, own = alpha * x.v[i]](Index j, double value) { y.v[j] += value * own; });
 }
 
+template <auto product>
+vec* operator_entry(void* sub, const vec* x, vec* y, double alpha, double beta) {
+    product(*y, *static_cast<const SubMatrix*>(sub), *x, alpha, beta);
+    return y;
+}
+
 void require_operands(const smat* a, const vec* x, const char* function = __builtin_FUNCTION()) {
     here.require(a, "A != NULL", function);
     here.require(x, "x != NULL", function);
@@ -96,11 +102,6 @@ void lsqr_rs(const smat* A, int trans, vec* x, const vec* b, const LsqrOptions* 
     here.require(rs->row_lst->n == b->n, "rs->row_lst->n == b->n");
     here.require(Index(rs->col_cnt) == x->n, "rs->col_cnt == x->n");
     SubMatrix sub{*A, *rs};
-    const linop op{A->m,
-                   A->n,
-                   &sub,
-                   "A(R, C)",
-                   operator_entry<SubMatrix, multiply_sub>,
-                   operator_entry<SubMatrix, multiply_sub_transposed>};
+    const linop op{A->m, A->n, &sub, "A(R, C)", operator_entry<multiply_sub>, operator_entry<multiply_sub_transposed>};
     least_squares(op, trans, *x, *b, *param, *output);
 }
