@@ -41,19 +41,14 @@ Run::Run(const Source& source, const Task& given, Data data, const char* functio
     if (task.a) matrix_.emplace(*task.a);
 }
 
-void Run::multiply(vec& y, const vec& v) const {
-    matrix_ ? matrix_->multiply(y, v) : zeph::multiply(y, *task.op, v);
-    if (task.shift != 0) add_scaled(y, -task.shift, v);
+void Run::multiply(vec& y, const vec& v, double alpha, double beta) const {
+    matrix_ ? matrix_->multiply(y, v, alpha, beta) : zeph::multiply(y, *task.op, v, alpha, beta);
+    if (task.shift != 0) add_scaled(y, -alpha * task.shift, v);
 }
 
 void Run::residual(vec& r, const vec& of) const {
-    if (matrix_) {
-        copy(r, b);
-        matrix_->multiply(r, of, -1, 1);
-    } else {
-        zeph::residual(r, *task.op, of, b);
-    }
-    if (task.shift != 0) add_scaled(r, task.shift, of);
+    copy(r, b);
+    multiply(r, of, -1, 1);
 }
 
 void Run::step(double norm) {

@@ -34,7 +34,7 @@ public:
     const double b_norm;
 
     Owned<vec> zeros() const { return zeros_like(b); }
-    void multiply(vec& y, const vec& v) const;                                           // y = A v
+    void multiply(vec& y, const vec& v, double alpha = 1, double beta = 0) const;        // y = alpha A v + beta y
     void residual(vec& r) const { residual(r, x); }                                      // r = b - A x
     void residual(vec& r, const vec& of) const;                                          // r = b - A of
     void precondition(vec& z, const vec& r) const { zeph::precondition(z, task.m, r); }  // z = inv(M) r

@@ -1,10 +1,9 @@
-#include "ZEPH/corelib/perm.hpp"
-
 #include <cstdio>
 #include <numeric>
 #include <utility>
 
 #include "ZEPH/corelib/report.hpp"
+#include "common/records.hpp"
 #include "zeph/perm.h"
 
 namespace veldris::zeph {
@@ -30,12 +29,7 @@ void require_in_range(const perm& p, const char* text, const char* function = __
     }
 }
 
-}  // namespace
-
-bool is_consistent(const perm& p) {
-    return is_permutation(p, [](const char* text) { log_error("%s", text); });
-}
-
+// Replaces the part labels by the list of the indices part by part, and returns where each part starts.
 Owned<perm> group_by_part(perm& labels, Index parts) {
     Owned<perm> starts = filled_perm(parts + 1, 0);
     for (Index part : items(labels)) {
@@ -48,6 +42,7 @@ Owned<perm> group_by_part(perm& labels, Index parts) {
     return starts;
 }
 
+}  // namespace
 }  // namespace veldris::zeph
 
 using namespace veldris;
@@ -102,7 +97,9 @@ int perm_equal(const perm* p1, const perm* p2) {
     return std::ranges::equal(items(*p1), items(*p2));
 }
 
-int perm_is_consistent(const perm* p) { return is_consistent(*p); }
+int perm_is_consistent(const perm* p) {
+    return is_permutation(*p, [](const char* text) { log_error("%s", text); });
+}
 
 void perm_range(const perm* p, int32_t* min, int32_t* max) {
     *min = INT32_MAX, *max = INT32_MIN;

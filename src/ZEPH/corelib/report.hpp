@@ -22,18 +22,6 @@ void log_iteration(const char* format, ...) ZEPH_PRINTF(1, 2);  // level 2
 void log_blank_line();                                          // a statistics line with the prefix alone
 void clear_log();
 
-// The message level for as long as it lives.
-class MessageLevel {
-public:
-    explicit MessageLevel(int level) : outer_(_zeph_debug_level) { _zeph_debug_level = level; }
-    ~MessageLevel() { _zeph_debug_level = outer_; }
-    MessageLevel(const MessageLevel&) = delete;
-    MessageLevel& operator=(const MessageLevel&) = delete;
-
-private:
-    int outer_;
-};
-
 // The name under which a source file checks contracts and writes debug messages:
 //     constexpr Source here{"src/ZEPH/corelib/vec"};
 struct Source : Contracts {

@@ -13,8 +13,6 @@ namespace veldris::zeph {
 
 inline constexpr Source smat_source{"src/ZEPH/corelib/smat"};
 
-inline int type_of(const smat& a) { return (a.is_complex ? SMAT_COMPLEX_GENERAL : SMAT_GENERAL) + (a.sym != 0); }
-
 // For the operations that are defined for real matrices only.
 inline Csr<double> real_view(const smat& a, const char* function = __builtin_FUNCTION()) {
     smat_source.require(!a.is_complex, "A->is_complex == 0", function);

@@ -200,7 +200,8 @@ smat* smat_new_from_coord(uint32_t n, uint32_t nnz, const uint32_t* rows, const 
     bool above = false, below = false;
     for (Index k = 0; k < nnz; ++k) {
         here.require(rows[k] - base < n && columns[k] - base < n, "rows[k] - base < n && cols[k] - base < n");
-        above |= rows[k]<columns[k], below |= rows[k]> columns[k];
+        above |= rows[k] < columns[k];
+        below |= rows[k] > columns[k];
     }
     if (!above) std::swap(rows, columns);
     const auto build = [&](auto value_at) {

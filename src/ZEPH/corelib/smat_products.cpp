@@ -3,6 +3,7 @@
 // has been cut into bands.
 #include "ZEPH/corelib/loops.hpp"
 #include "ZEPH/corelib/smat.hpp"
+#include "common/export.hpp"
 
 namespace veldris::zeph {
 namespace {
@@ -180,11 +181,6 @@ void require_operands(const smat* a, const vec* x, const char* function = __buil
     here.require(x, "x != NULL", function);
 }
 
-void require_shapes(const vec& y, const smat& a, const vec& x) {
-    here.require(a.n == x.n, "A->n == x->n");
-    here.require(a.m == y.n, "A->m == y->n");
-}
-
 // The body of the exported products with a vector.
 enum class Missing { refused, created };
 vec* exported_product(vec* y, Missing missing, const smat* a, bool transposed, const vec* x, double alpha, double beta,
@@ -240,9 +236,7 @@ using namespace veldris::zeph;
 using enum Missing;
 
 vec* smat_vecmul(vec* dst, const smat* A, const vec* x) { return exported_product(dst, created, A, false, x, 1, 0); }
-vec* smat_vecmul_cpx(vec* dst, const smat* A, const vec* x) {
-    return exported_product(dst, created, A, false, x, 1, 0);
-}
+VELDRIS_ALIAS(smat_vecmul_cpx, smat_vecmul)
 vec* smat_vecaddmul(vec* y, const smat* A, const vec* x) { return exported_product(y, refused, A, false, x, 1, 1); }
 
 vec* smat_vecmul_trans(vec* dst, const smat* A, const vec* x) {
@@ -271,7 +265,8 @@ vec* smat_calc_residual(vec* dst, const smat* A, const vec* x, const vec* b) {
 
 vec* smat_vecmul_mkl(vec* dst, const smat* A, const vec* x) {
     require_operands(A, x);
-    require_shapes(dst ? *dst : borrow(nullptr, A->m), *A, *x);
+    here.require(A->n == x->n, "A->n == x->n");
+    here.require(!dst || A->m == dst->n, "A->m == y->n");
     not_implemented();
 }
 

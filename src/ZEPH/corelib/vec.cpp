@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "ZEPH/corelib/loops.hpp"
+#include "common/export.hpp"
 
 template <>
 void veldris::destroy(vec* v) noexcept {
@@ -286,19 +287,6 @@ vec* like_operands(vec* dst, const vec* x, const vec* y, const char* function = 
     return dst;
 }
 
-void release(vec* v) {
-    if (v) require_kind(*v);
-    discard(v);
-}
-
-vec* add_multiple(vec* dst, double alpha, const vec* x, const vec* y) {
-    dst = like_operands(dst, x, y);
-    here.require(x->is_complex == y->is_complex, "x->is_complex == y->is_complex");
-    if (x->is_complex && y->n == x->n) here.require(y->n == dst->n, "y->n == z->n");
-    axpby(*dst, alpha, *x, 1.0, *y);
-    return dst;
-}
-
 vec* like_pair(vec* dst, const vec& v1, const vec& v2, const char* function = __builtin_FUNCTION()) {
     here.require(v1.n == v2.n, "v1->n == v2->n", function);
     dst = given_or_new(dst, v1.n, v1.is_complex);
@@ -357,8 +345,12 @@ vec* vec_new_zero_cpx(uint32_t n) { return zero_vec(n, true).release(); }
 vec* vec_new_from(uint32_t n, double* values) { return record_for(n, false, values).release(); }
 vec* vec_new_from_cpx(uint32_t n, double* values) { return record_for(n, true, values).release(); }
 void vec_init(vec* v, uint32_t n) { *v = borrow(nullptr, n); }
-void vec_release(vec* v) { release(v); }
-void vec_free(vec* v) { release(v); }
+
+void vec_release(vec* v) {
+    if (v) require_kind(*v);
+    discard(v);
+}
+VELDRIS_ALIAS(vec_free, vec_release)
 
 void vec_resize(vec* v, uint32_t n) {
     require_kind(*v);
@@ -477,8 +469,15 @@ int vec_check_bound(const vec* v, double bound) {
 vec* vec_add(vec* dst, const vec* v1, const vec* v2) { return add_signed(dst, *v1, 1, *v2); }
 vec* vec_sub(vec* dst, const vec* v1, const vec* v2) { return add_signed(dst, *v1, -1, *v2); }
 vec* vec_mul(vec* dst, const vec* v1, const vec* v2) { return scale_by_power(like_pair(dst, *v1, *v2), *v1, *v2, 1); }
-vec* vec_axpy(vec* dst, double alpha, const vec* x, const vec* y) { return add_multiple(dst, alpha, x, y); }
-vec* vec_axpy_cpx(vec* dst, double alpha, const vec* x, const vec* y) { return add_multiple(dst, alpha, x, y); }
+
+vec* vec_axpy(vec* dst, double alpha, const vec* x, const vec* y) {
+    dst = like_operands(dst, x, y);
+    here.require(x->is_complex == y->is_complex, "x->is_complex == y->is_complex");
+    if (x->is_complex && y->n == x->n) here.require(y->n == dst->n, "y->n == z->n");
+    axpby(*dst, alpha, *x, 1.0, *y);
+    return dst;
+}
+VELDRIS_ALIAS(vec_axpy_cpx, vec_axpy)
 
 vec* vec_axpby(vec* dst, double alpha, const vec* x, double beta, const vec* y) {
     dst = like_operands(dst, x, y);
