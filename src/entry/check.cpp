@@ -1,7 +1,6 @@
 #include "entry/check.hpp"
 
 #include <cstdlib>
-#include <utility>
 
 #include "entry/parchk.hpp"
 
@@ -51,10 +50,7 @@ void check_options(const int* iparam) {
 
 void check_permutation(const int* perm, int n) {
     Ledger::book_as(Allocation::local_integers);
-    Array<char> seen(n);
-    for (int k = 0; k < n; ++k)
-        if (perm[k] < 1 || perm[k] > n || std::exchange(seen[perm[k] - 1], true))
-            throw not_a_permutation.with(k + 1, perm[k]);
+    if (const int k = first_clash(perm, n)) throw not_a_permutation.with(k, perm[k - 1]);
 }
 
 }  // namespace

@@ -1,10 +1,11 @@
 #include "entry/diag.hpp"
 
-#include <utility>
+#include <algorithm>
 
 #include "common/export.hpp"
 #include "common/failure.hpp"
 #include "common/threads.hpp"
+#include "entry/parchk.hpp"
 #include "entry/solver.hpp"
 
 namespace veldris {
@@ -23,16 +24,6 @@ int first_irregular_row(const Pattern& pattern) {
 int first_off_diagonal_row(const Pattern& pattern) {
     for (int i = 0; i < pattern.n; ++i)
         if (pattern.ja[i] != i + 1) return i + 1;
-    return 0;
-}
-
-// The first row whose column is out of range or taken.
-int first_clashing_row(const Pattern& pattern) {
-    if (!first_off_diagonal_row(pattern)) return 0;
-    Array<char> taken(pattern.n);
-    for (int i = 0; i < pattern.n; ++i)
-        if (pattern.ja[i] < 1 || pattern.ja[i] > pattern.n || std::exchange(taken[pattern.column(i)], true))
-            return i + 1;
     return 0;
 }
 
@@ -58,7 +49,8 @@ struct Diagonal {
                 ++(a[i] > 0 ? tally.positive : tally.negative);
             }
         }
-        return irregular ? irregular : first_clashing_row(pattern);
+        if (irregular) return irregular;
+        return first_off_diagonal_row(pattern) ? first_clash(pattern.ja, pattern.n) : 0;
     }
 
     void solve(const Sides& sides) const {

@@ -4,7 +4,9 @@
 #include <limits>
 #include <mutex>
 #include <span>
+#include <utility>
 
+#include "common/memory.hpp"
 #include "common/scalar.hpp"
 #include "common/threads.hpp"
 #include "entry/call.hpp"
@@ -191,6 +193,13 @@ Complaint check_pattern(int mtype, const Pattern& pattern, int threads) {
         keep_graver(gravest, found);
     });
     return gravest;
+}
+
+int first_clash(const int* indices, int n) {
+    Array<char> seen(n);
+    for (int k = 0; k < n; ++k)
+        if (indices[k] < 1 || indices[k] > n || std::exchange(seen[indices[k] - 1], true)) return k + 1;
+    return 0;
 }
 
 }  // namespace veldris

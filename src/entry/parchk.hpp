@@ -1,4 +1,4 @@
-// The test of a pattern that the input check shares with the exported checks.
+// The tests of index arrays that the input check shares with the exported checks and the diagonal path.
 #pragma once
 
 #include "common/matrix.hpp"
@@ -13,5 +13,8 @@ Complaint check_row_starts(const Pattern& pattern);
 
 // Of several faults the one with the lowest code is found, whatever the number of threads.
 Complaint check_pattern(int mtype, const Pattern& pattern, int threads = 1);
+
+// The first place whose index is outside 1 to n or has occurred before, from 1; 0 for a permutation.
+int first_clash(const int* indices, int n);
 
 }  // namespace veldris
