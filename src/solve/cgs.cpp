@@ -123,14 +123,13 @@ private:
     // wide that it rejects nothing else.
     bool residuals_are_credible() const {
         const double bound = std::sqrt(std::max(options_.tolerance, std::numeric_limits<double>::epsilon()));
-        const std::span values(system_.matrix.template values_as<V>(), system_.matrix.pattern.entries());
         V* r = block(0);
         product_.residual(b_, x_, r, system_.columns);
         std::optional<double> largest_value;
         return std::ranges::all_of(columns_, [&](const Column& column) {
             const double excess = vectors_.norm(r + column.offset) / bound - vectors_.norm(b_ + column.offset);
             if (excess <= 0) return true;
-            if (!largest_value) largest_value = modulus(std::ranges::max(values, {}, [](V v) { return modulus(v); }));
+            if (!largest_value) largest_value = largest_entry(system_.matrix);
             return excess <= *largest_value * vectors_.norm(x_ + column.offset);
         });
     }

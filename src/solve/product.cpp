@@ -98,6 +98,14 @@ void Product::apply(const V* x, V* y, int columns) const {
     residual<V>(nullptr, x, y, columns);
 }
 
+double largest_entry(const Matrix& matrix) {
+    double largest = 0;
+    for (int k = 0; k < matrix.pattern.entries(); ++k)
+        largest = std::max(largest, is_real(matrix.type) ? modulus(matrix.values_as<double>()[k])
+                                                         : modulus(matrix.values_as<Complex>()[k]));
+    return largest;
+}
+
 template void Product::apply(const double*, double*, int) const;
 template void Product::apply(const Complex*, Complex*, int) const;
 template void Product::residual(const double*, const double*, double*, int) const;

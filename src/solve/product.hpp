@@ -32,4 +32,7 @@ struct Product {
     void residual(const V* b, const V* x, V* r, int columns = 1) const;
 };
 
+// The largest modulus among the entries: the size of A in a backward error.
+double largest_entry(const Matrix& matrix);
+
 }  // namespace veldris

@@ -15,6 +15,7 @@ constexpr int patience = 3;           // steps that are made even without progre
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
 constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
+constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
 
 struct Norms {
     double b, x, r;
@@ -69,11 +70,13 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
         }
     }
 
-    // However the steps ended, an x that is worse than 0 and getting worse is no solution. A singular system without
-    // a solution does not fail here: its residual stays as it is.
-    if (!result.diverged && norm.r > norm.b) {
+    // However the steps ended, an x that is no better than 0 fails if it is getting worse or solves no nearby system.
+    // A singular system without a solution does neither: its residual stays as it is, and is small beside A x.
+    if (!result.diverged && norm.r > least_gain * norm.b) {
         product.residual(b, x, d, system.columns);
-        result.diverged = !(all.norm(d) <= std::max(norm.b, runaway * least));
+        const double r = all.norm(d), terms = largest_entry(system.matrix) * all.norm(x) + norm.b;
+        const bool grows = !(r <= std::max(norm.b, runaway * least));
+        result.diverged = grows || (r > least_gain * norm.b && r > not_nearby * terms);
     }
     result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
     return result;

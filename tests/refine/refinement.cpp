@@ -64,6 +64,23 @@ TEST(Refinement, ReportsWhatItCannotMend) {
     EXPECT_EQ(solver.dparam(34), 0);
 }
 
+TEST(Refinement, FailsWhenItStallsFarFromAnySolution) {
+    // Without scaling every pivot is replaced by one that is far too large: x stays near 0, and no step changes that.
+    Solver tiny(from_rows(11, {{2e-20, 1e-20}, {1e-20, 3e-20}}));
+    tiny.iparam(11) = tiny.iparam(13) = 0;
+    ASSERT_EQ(tiny.call(12), 0);
+    for (int steps : {0, 1, 3, -3}) {
+        tiny.iparam(8) = steps;
+        EXPECT_EQ(tiny.solve(33).error, -4) << steps << " steps";
+    }
+
+    Solver solver(grid(11, 8, 8));
+    ASSERT_EQ(solver.call(12), 0);
+    scale(solver.problem.a, 2);  // x goes back and forth between 0 and twice the solution
+    solver.iparam(8) = 2;
+    EXPECT_EQ(solver.solve(33).error, -4);
+}
+
 // Optimisers meet such systems on their way, and learn of them from the count of perturbed pivots.
 TEST(Refinement, AutomaticStepsLeaveASystemWithoutSolutionToTheCaller) {
     for (int type : {-2, 11}) {
