@@ -128,7 +128,8 @@ enum {
     /* [1 for types -4, 6] For types -2, -4 and 6: 0 pivots of order 1, otherwise Bunch-Kaufman (orders 1 and 2). 2 and
      * 3, for types -2 and 11 only, also scale anew from the values of each phase 22 or 23. */
     VELDRIS_IPARAM_PIVOTING = 21 - 1,
-    /* 1: a factor in single precision, for types -2, 1 and 11. All arguments stay double; ask for refinement. */
+    /* 1: a factor in single precision, for types -2, 1 and 11. All arguments stay double; ask for refinement.
+     * Pivots must lie between about 1e-31 and 1e37, else the error is -4: beyond that, use matching and scaling. */
     VELDRIS_IPARAM_SINGLE_PRECISION = 29 - 1,
     /* 1: compute dparam(32) and dparam(33). */
     VELDRIS_IPARAM_DETERMINANT = 33 - 1,

@@ -1,6 +1,7 @@
 // The listener (pivot_block.hpp) that writes what a pivot block decides into a Factor: P, Q, D and the tally.
 #pragma once
 
+#include <cfloat>
 #include <numbers>
 
 #include "factor/thresholds.hpp"
@@ -39,7 +40,7 @@ public:
             keep(k, pivot, 0, inverse, 0);
             count_sign(pivot);
         }
-        return is_finite(pivot) && is_finite(inverse);
+        return in_range(pivot) && is_finite(inverse) && inverse != V(0);
     }
 
     bool accept(int k, const PivotPair<V>& pair) {
@@ -51,12 +52,17 @@ public:
         const bool same_signs = std::real(pair.determinant) > 0;
         count_sign(same_signs ? d.first : V(1));
         count_sign(same_signs ? d.first : V(-1));
-        return is_finite(pair.determinant) && is_finite(inverse.first) && is_finite(inverse.below) &&
-               is_finite(inverse.second);
+        return is_finite(pair.determinant) && in_range(pair.scale) && is_finite(inverse.first) &&
+               in_range(inverse.below) && is_finite(inverse.second);
     }
 
 private:
     static constexpr bool has_phase = is_complex<V> && !K::conjugates;  // else only the magnitude is reported
+
+    // Single precision flushes what lies below FLT_MIN. Beside a smaller number than this, that is more than rounding.
+    static bool in_range(V v) {
+        return is_finite(v) && !(std::is_same_v<V, float> && modulus(v) < FLT_MIN / FLT_EPSILON);
+    }
 
     static Complex logarithm(V v) { return {std::log(modulus(v)), has_phase ? std::arg(v) : 0}; }
 

@@ -95,6 +95,10 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         {"singular, complete pivoting", {11}, 12, {{1, 2}, {2, 4}}, 0, 1, 0, 0, 4e-12},
         {"singular, no threshold", {13}, 0, {{i, 2}, {2. * i, 4}}, 0, 1, 0, 0, 4e-13},
         {"singular, single precision", {11, 0, 1}, 12, {{1, 2}, {2, 4}}, 0, 1, 0, 0, 4e-8},
+        {"single precision, a term is flushed", {1, 0, 1}, 13, {{1e-37, 3e-38}, {3e-38, 1e-37}}, -4, 0, 0, 0, 0},
+        {"single precision, so is a pair's", {-2, 1, 1}, 8, {{1e-38, 1e-37}, {1e-37, 1e-38}}, -4, 0, 0, 0, 0},
+        {"single precision, so is an inverse", {-2, 0, 1}, 8, {{2e38, 1e38}, {1e38, 2e38}}, -4, 0, 0, 0, 0},
+        {"single precision, penalty", {-2, 0, 1}, 8, {{1e36, 1}, {1, 2}}, 0, 0, 2, 0, 2e36},
         {"squares that vanish", {13}, 0, {{1e-200, 1e-180 * i}, {1e-170, 1e-200}}, 0, 0, 0, 0, 0},
     };
     for (const auto& c : cases) {
