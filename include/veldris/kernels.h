@@ -81,6 +81,10 @@ void c_scat_cmplx_(const int* n, const int* map, const void* val, void* out, con
 /* out(|map(k)|) = src(k), conjugated where map(k) is negative */
 void ch_scat_cmplx_(const int* n, const int* map, const void* src, void* out);
 
+/* ---- Cholesky: LAPACK's DPOTF2, which also adds ln det to logdet. `info` = k > 0 says that pivot k is not positive or
+ * not finite; it then stands at a(k, k), and logdet has those before it. */
+void dpotf2_veldris_(const char* uplo, const int* n, double* a, const int* lda, double* logdet, int* info);
+
 /* ---- Factorizations that replace small pivots.
  *
  * A pivot of magnitude `eps` or less becomes eps with the sign of its real part, and adds 1 to npert. With eps = 0, in

@@ -302,6 +302,30 @@ TEST(Pivots, GiveInertiaAndDeterminant) {
     }
 }
 
+TEST(Cholesky, FactorsOneTriangleUntilAPivotIsNotPositive) {
+    const struct {
+        const char* uplo;
+        Dense a, factor;
+        int info;
+        double determinant;
+    } cases[] = {
+        {"Lower", {{4, 77, 77}, {2, 10, 77}, {4, 5, 6}}, {{2, 77, 77}, {1, 3, 77}, {2, 1, 1}}, 0, 36},
+        {"u", {{4, 2, 4}, {77, 10, 5}, {77, 77, 6}}, {{2, 1, 2}, {77, 3, 1}, {77, 77, 1}}, 0, 36},
+        {"U", {{4, 2}, {77, -1}}, {{2, 1}, {77, -2}}, 2, 4},
+        {"X", {{4, 2}, {2, 4}}, {{4, 2}, {2, 4}}, -1, 1},
+    };
+    for (auto [uplo, a, factor, expected_info, determinant] : cases) {
+        SCOPED_TRACE(uplo);
+        double logdet = 1;
+        int info = 7;
+        dpotf2_veldris_(uplo, &a.n, Passed<double>(a), &a.ld, &logdet, &info);
+        EXPECT_EQ(info, expected_info);
+        EXPECT_EQ(std::exchange(complaint, ""), info < 0 ? "DPOTF2 1" : "");
+        EXPECT_LT(distance(a, factor), 1e-15);
+        EXPECT_NEAR(logdet, 1 + std::log(determinant), 1e-15);
+    }
+}
+
 TEST(Failures, APivotThatIsNotFiniteIsReported) {
     for (const std::string name : {"dsytf2", "ssytf2", "zsytf2", "zhetf2", "dgetf2", "sgetrf_p", "zgetf2"}) {
         SCOPED_TRACE(name);

@@ -1,6 +1,6 @@
-// The exported dense factorizations, in LAPACK's storage. Bunch-Kaufman and complete pivoting are the engine's own
-// (pivot_block.hpp), with their results rearranged. The engine has no use for the other two: L U with pivots on the
-// diagonal of a matrix that need not be symmetric, and L U in Crout's order.
+// The exported dense factorizations, in LAPACK's storage. Cholesky, Bunch-Kaufman and complete pivoting are the
+// engine's own (pivot_block.hpp), with their results rearranged. The engine has no use for the other two: L U with
+// pivots on the diagonal of a matrix that need not be symmetric, and L U in Crout's order.
 #include <limits>
 #include <numeric>
 
@@ -177,6 +177,20 @@ void factor_completely(Columns<V> a, const Results& results, double eps) {
     transpose(a);
 }
 
+// Cholesky neither exchanges nor replaces; it ends at the first pivot that has no root.
+struct CholeskyRecorder {
+    double& log_determinant;
+    int& first_failure;
+
+    bool accept(int k, double pivot, double) {
+        if (!(pivot > 0 && is_finite(pivot))) return first_failure = k + 1, false;
+        return log_determinant += std::log(pivot), true;
+    }
+    bool accept(int, const PivotPair<double>&) { return false; }
+    void exchange_rows(int, int) {}
+    double replacement(int, double) { return 0; }
+};
+
 // In the square from (k, k) on. Of equal entries the one in the last row, and there in the last column.
 template <class V>
 std::pair<int, int> largest_entry(Columns<V> a, int k) {
@@ -219,6 +233,16 @@ void factor_in_crout_order(Columns<V> a, V* beside, const Results& results, doub
 }
 
 }  // namespace
+
+void dpotf2_veldris_(const char* uplo, const int* n, double* a, const int* lda, double* logdet, int* info) {
+    const bool upper = *uplo == 'U' || *uplo == 'u', lower = *uplo == 'L' || *uplo == 'l';
+    if (!check_arguments("DPOTF2", {{1, upper || lower}, {2, *n >= 0}, {4, *lda >= std::max(1, *n)}}, info)) return;
+    const Columns<double> square{a, *n, *n, *lda};
+    CholeskyRecorder recorder{*logdet, *info};
+    if (upper) transpose(square);
+    factor_symmetric<RealKind>(PivotRule::cholesky, square.transposed(), recorder);
+    if (upper) transpose(square);
+}
 
 #define REAL_BUNCH_KAUFMAN_ENTRY(name, K, routine, determinant)                                                     \
     void name(const char*, const int* n, K::factor* a, const int* lda, int* ipiv, int* npert, int* npos, int* nneg, \
