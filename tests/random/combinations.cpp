@@ -3,30 +3,12 @@
 // More cases: VELDRIS_TEST_SEEDS=100000 test_random
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <numeric>
-#include <random>
-
+#include "dice.hpp"
 #include "solver.hpp"
 
 namespace {
 
 using namespace harness;
-
-struct Dice {
-    std::mt19937 engine;
-
-    int below(int limit) { return int(engine() % limit); }
-    bool one_in(int cases) { return below(cases) == 0; }
-    int among(std::initializer_list<int> values) { return values.begin()[below(int(values.size()))]; }
-    double signed_unit() { return engine() / 2147483648. - 1; }
-    std::vector<int> shuffle(int n) {
-        std::vector<int> order(n);
-        std::iota(order.begin(), order.end(), 0);
-        for (int k = n; k > 1; --k) std::swap(order[k - 1], order[below(k)]);
-        return order;
-    }
-};
 
 using Edges = std::vector<std::pair<int, int>>;
 
@@ -124,8 +106,7 @@ void try_seed(unsigned seed) {
 }
 
 TEST(Combinations, EverySettingSolvesEveryPattern) {
-    const char* wanted = std::getenv("VELDRIS_TEST_SEEDS");
-    for (int seed = 0, seeds = wanted ? std::atoi(wanted) : 400; seed < seeds && !HasFailure(); ++seed) try_seed(seed);
+    for (int seed = 0, seeds = seeds_or(400); seed < seeds && !HasFailure(); ++seed) try_seed(seed);
 }
 
 }  // namespace

@@ -1,0 +1,27 @@
+// Random choices that are the same with every standard library.
+#pragma once
+
+#include <cstdlib>
+#include <numeric>
+#include <random>
+#include <vector>
+
+struct Dice {
+    std::mt19937 engine;
+
+    int below(int limit) { return int(engine() % limit); }
+    bool one_in(int cases) { return below(cases) == 0; }
+    int among(std::initializer_list<int> values) { return values.begin()[below(int(values.size()))]; }
+    double signed_unit() { return engine() / 2147483648. - 1; }
+    std::vector<int> shuffle(int n) {
+        std::vector<int> order(n);
+        std::iota(order.begin(), order.end(), 0);
+        for (int k = n; k > 1; --k) std::swap(order[k - 1], order[below(k)]);
+        return order;
+    }
+};
+
+inline int seeds_or(int usual) {
+    const char* wanted = std::getenv("VELDRIS_TEST_SEEDS");
+    return wanted ? std::atoi(wanted) : usual;
+}
