@@ -1,23 +1,13 @@
 // The residual entry, and the pieces of the refinement that are exported on their own.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <veldris/refinement.h>
 
 #include <cmath>
 #include <cstring>
 #include <numeric>
 
 #include "solver.hpp"
-
-extern "C" {
-void amuxy_res_veldris_(const int*, const int*, const int*, const int*, const int*, const int*, const int*,
-                        const double*, const double*, double*, double*, const double*, double*, double*);
-using CgsPiece = void(const int*, const int*, const void*, void*, void*, void*, void*, const void*, int*, int*, void*);
-CgsPiece c_cgs_i_, c_cgs_a_, c_cgs_b_;
-void c_cgstep2_(const int*, const int*, int*, double*, double*, double*, double*, const double*, double*,
-                const double*);
-void c_sum16_32_(const int*, const void*, void*, double*);
-void wr_test_cgs_(const char*, const int*, const double*, const int*, int);
-}
 
 namespace {
 
@@ -40,6 +30,13 @@ TEST(Residual, ProductAndNormsOfEveryType) {
         EXPECT_THAT(y, Pointwise(DoubleNear(1e-14), multiply(p, x, transposed)));
         EXPECT_NEAR(norm_b, norm(b), 1e-14);
         EXPECT_NEAR(norm_r / norm_b, relative_residual(p, x, b, transposed), 1e-13);
+
+        double norms[2];
+        const auto by = [&](auto kernel) {
+            kernel(&code, &p.n, p.a.data(), p.ia.data(), p.ja.data(), b.data(), x.data(), y.data(), norms, norms + 1);
+        };
+        p.width() == 1 ? by(veldris_residual_r_) : by(veldris_residual_c_);
+        EXPECT_THAT(norms, ElementsAre(norm_r, norm_b));
     }
 }
 
@@ -53,36 +50,49 @@ TEST(Residual, UnknownTypeOrNoRowsWriteOnlyTheNorms) {
 }
 
 TEST(Residual, SumsTheSquaresOfAllColumns) {
-    const Problem p = from_rows(11, {{1, 2}, {0, 3}});
-    const int transposed = 1, columns = 2, threads[] = {1, 0};
-    const Vector x{1, 1, 0, 1}, b{1, 5, 3, 7};
-    Vector r(4), work(4);
-    double squares;
-    amuxy_res_veldris_(&transposed, &p.n, &columns, &p.type, threads, p.ia.data(), p.ja.data(), p.a.data(), x.data(),
-                       r.data(), work.data(), b.data(), work.data(), &squares);
-    EXPECT_THAT(r, ElementsAre(0, 0, 3, 4));
-    EXPECT_EQ(squares, 25);
+    const struct {
+        int type;
+        Vector r, copy;
+    } cases[] = {{11, {0, 0, 3, 4}, {7, 7, 7, 7}}, {2, {-2, 0, 1, 4}, {-2, 0, 1, 4}}};
+    for (const auto& c : cases) {
+        const Problem p = from_rows(c.type, {{1, 2}, {0, 3}});
+        const int transposed = 1, columns = 2, threads[] = {1, 0};
+        const Vector x{1, 1, 0, 1}, b{1, 5, 3, 7};
+        Vector r(4), work(2), copy(4, 7);
+        double squares;
+        amuxy_res_veldris_(&transposed, &p.n, &columns, &p.type, threads, p.ia.data(), p.ja.data(), p.a.data(),
+                           x.data(), r.data(), work.data(), b.data(), copy.data(), &squares);
+        EXPECT_EQ(r, c.r);
+        EXPECT_EQ(copy, c.copy);
+        EXPECT_DOUBLE_EQ(std::sqrt(squares), norm(c.r));
+    }
 }
 
-TEST(RefinementPieces, CgsSolvesTwoEquationsInTwoSteps) {
+template <class V, class Piece>
+void solve_two_equations_in_two_steps(V i, Piece start, Piece direct, Piece advance) {
     const int one = 1, n = 2;
-    const Complex i(0, 1), a[] = {2. + i, 3};
-    Complex r[] = {i, 1. + i}, shadow[] = {i, 1. + i}, x[2], q[2], p[2], v[2], coefficients[7];
+    const V a[] = {2. + i, 3};
+    V r[] = {i, 1. + i}, shadow[] = {i, 1. + i}, x[2] = {}, q[2], p[2], v[2], coefficients[7];
     int status, steps;
-    auto call = [&](CgsPiece piece) {
+    auto call = [&](Piece piece) {
         piece(&one, &n, r, x, q, p, v, shadow, &status, &steps, coefficients);
         return status;
     };
-    call(c_cgs_i_);
+    call(start);
     while (steps < 2) {
-        ASSERT_EQ(call(c_cgs_a_), 0);
+        ASSERT_EQ(call(direct), 0);
         for (int k : {0, 1}) v[k] = a[k] * p[k];
-        ASSERT_EQ(call(c_cgs_b_), 0);
+        ASSERT_EQ(call(advance), 0);
         for (int k : {0, 1}) r[k] -= a[k] * v[k];
     }
     for (int k : {0, 1}) EXPECT_LT(std::abs(a[k] * x[k] - shadow[k]), 1e-14);
     r[0] = r[1] = 0;
-    EXPECT_EQ(call(c_cgs_a_), 2);
+    EXPECT_EQ(call(direct), 2);
+}
+
+TEST(RefinementPieces, CgsSolvesTwoEquationsInTwoSteps) {
+    solve_two_equations_in_two_steps(3., cgs_i_, cgs_a_, cgs_b_);
+    solve_two_equations_in_two_steps(Complex(0, 1), c_cgs_i_, c_cgs_a_, c_cgs_b_);
 }
 
 TEST(RefinementPieces, CgStepAdvancesOrClears) {

@@ -1,17 +1,7 @@
 #include <gmock/gmock.h>
+#include <veldris/refinement.h>
 
 #include <cmath>
-
-extern "C" {
-void convert64_32_veldris_(const int* length, const int* columns, const void* doubles, double* stage, void* floats);
-void convert32_64_veldris_(const int* length, const int* columns, void* doubles, double* stage, const void* floats);
-void conv84_(const int* m, const int* n, const double* a, const int* lda, float* b, const int* ldb);
-void conv44_(const int* m, const int* n, const float* a, const int* lda, float* b, const int* ldb);
-void add48_(const int* m, const int* n, const double* alpha, const float* s, const int* lds, const double* beta,
-            double* d, const int* ldd);
-void add44_(const int* m, const int* n, const float* alpha, const float* s, const int* lds, const float* beta, float* d,
-            const int* ldd);
-}
 
 using testing::ElementsAre;
 using testing::IsNan;

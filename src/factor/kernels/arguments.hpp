@@ -1,4 +1,4 @@
-// What the exported kernels receive: untyped complex arrays, matrices column by column, and sizes that may be invalid.
+// What the exported kernels receive: matrices column by column, and sizes that may be invalid.
 #pragma once
 
 #include <veldris/kernels.h>
@@ -7,21 +7,11 @@
 #include <initializer_list>
 
 #include "common/blas.hpp"
+#include "common/given.hpp"
 
 extern "C" void xerbla_(const char* routine, const int* argument, size_t routine_length);
 
 namespace veldris::kernels {
-
-// What a pointer to such values points to in the public header.
-template <class V>
-using Given = std::conditional_t<is_complex<V>, void, V>;
-
-template <class V>
-V* typed(V* values) {
-    return values;
-}
-inline Complex* typed(void* values) { return static_cast<Complex*>(values); }
-inline const Complex* typed(const void* values) { return static_cast<const Complex*>(values); }
 
 // Dense, column by column, counted from 0.
 template <class V>
