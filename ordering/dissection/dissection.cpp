@@ -15,7 +15,7 @@ namespace {
 
 constexpr int vertices_per_domain = 200;  // more domains would turn most of the graph into separators
 constexpr int size_for_task = 500;        // smaller subgraphs stay with the thread that made them
-constexpr int size_for_team = 2000;       // smaller graphs are done before other threads could help
+constexpr int size_for_team = 8000;       // smaller graphs are done in about the time that new threads need to start
 constexpr int deepest = 200;              // bounds time and stack where every separator cuts off only a sliver
 
 // The top levels of a large graph decide how equal its domains are.

@@ -105,7 +105,7 @@ Lists mesh_with_local_hubs(int side) {
 }
 
 TEST(Dissection, OrdersEveryShapeAndSize) {
-    for (int n : {0, 1, 2, 3, 9, 50, 300, 3000}) {
+    for (int n : {0, 1, 2, 3, 9, 50, 300, 3000, 8000}) {
         const Lists shapes[] = {mesh(n, 1), star(n),      cliques(1, std::min(n, 300)),
                                 paths(n),   Lists(n, {}), random_graph(n, 5 * n)};
         for (const Lists& graph : shapes)
@@ -186,8 +186,8 @@ TEST(Dissection, ServesTheSolverAsWellAsMetisOnAnyNumberOfThreads) {
         for (auto [v, w] : mesh_edges(10, 10, 10)) cubes.push_back({first + v, first + w});
         cubes.push_back({first, std::max(first - 1, 0)});
     }
-    const Lists cases[] = {irregular(60, 60), mesh(5, 2000), Lists(16000, cubes), scale_free(10000),
-                           random_graph(4000, 6000)};
+    const Lists cases[] = {irregular(90, 90), mesh(5, 2000), Lists(16000, cubes), scale_free(10000),
+                           random_graph(8000, 12000)};
     for (const Lists& graph : cases) {
         const harness::Problem problem = matrix_of(graph, 2);
         const auto order_with = [&](int threads, int entry, int value) {
