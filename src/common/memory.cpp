@@ -31,6 +31,10 @@ HugeHeap::HugeHeap(size_t bytes) {
     constexpr size_t largest_in_heap = 31 << 20;
     if (bytes < huge_page / 2) return;
     bytes = std::min(bytes + 4 * huge_page, largest_in_heap);
+    // Later work of about the same size finds the pages that were freed, and would only be led away from them.
+    thread_local size_t prepared = 0;
+    if (bytes <= prepared) return;
+    prepared = 2 * bytes;
     for (int round = 0; round < 2; ++round) {
         std::free(small_pages_);
         if (!(small_pages_ = std::malloc(bytes))) return;
