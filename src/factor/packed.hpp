@@ -9,6 +9,7 @@
 #pragma once
 
 #include "common/lanes.hpp"
+#include "common/unrolled.hpp"
 #include "factor/factor.hpp"
 
 namespace veldris::numeric {
@@ -19,14 +20,6 @@ inline constexpr int packed_vectors = 3;
 template <class V>
 constexpr size_t packed_bytes(int steps) {
     return size_t(steps + 16) * (is_complex<V> ? 2 : 1) * packed_vectors * 64;
-}
-
-// Calls use(std::integral_constant<int, n>) for 1 <= n <= packed_vectors.
-template <class Use>
-void with_vector_count(int n, Use use) {
-    if (n == 1) return use(std::integral_constant<int, 1>());
-    if (n == 2) return use(std::integral_constant<int, 2>());
-    use(std::integral_constant<int, packed_vectors>());
 }
 
 template <class V, class Isa>
@@ -49,12 +42,10 @@ struct Packed {
         for (int step = 0; step < steps; step += L::count) {
             const Mask mask = L::first(steps - step);
             Vec square[L::count];
-#pragma GCC unroll 16
-            for (int i = 0; i < L::count; ++i) square[i] = L::load(row(i) + step, mask);
+            unrolled<L::count>([&](int i) { square[i] = L::load(row(i) + step, mask); });
             L::transpose(square);
-#pragma GCC unroll 16
-            for (int i = 0; i < L::count; ++i)
-                (*this)(step + i, vector) = conjugate ? L::conjugated(square[i]) : square[i];
+            unrolled<L::count>(
+                [&](int i) { (*this)(step + i, vector) = conjugate ? L::conjugated(square[i]) : square[i]; });
         }
     }
 
@@ -63,12 +54,11 @@ struct Packed {
         for (int step = 0; step < rows.cols; step += L::count) {
             const Mask mask = L::first(rows.cols - step);
             Vec square[L::count];
-#pragma GCC unroll 16
-            for (int i = 0; i < L::count; ++i) square[i] = (*this)(step + i, vector);
+            unrolled<L::count>([&](int i) { square[i] = (*this)(step + i, vector); });
             L::transpose(square);
-#pragma GCC unroll 16
-            for (int i = 0; i < L::count; ++i)
+            unrolled<L::count>([&](int i) {
                 if (i < rows.rows) L::store(conjugate ? L::conjugated(square[i]) : square[i], rows.row(i) + step, mask);
+            });
         }
     }
 
@@ -108,12 +98,10 @@ struct Packed {
         // One loop over the lines: with both parts of a step in its body, the sums no longer stay in their registers.
         for (int64_t line = 0; line < steps * L::parts; ++line, y += packed_vectors) {
             const int64_t offset = line + (line & -L::parts) * (spacing - 1);
-#pragma GCC unroll 8
-            for (int h = 0; h < H; ++h) {
+            unrolled<H>([&](int h) {
                 const Real factor = reinterpret_cast<const Real*>(x[h])[offset];
-#pragma GCC unroll 4
-                for (int n = 0; n < N; ++n) sum[h][n] -= factor * y[n];
-            }
+                unrolled<N>([&](int n) { sum[h][n] -= factor * y[n]; });
+            });
         }
     }
 };
@@ -121,10 +109,7 @@ struct Packed {
 // Calls use(h, n) for each register of a block, with constants.
 template <int H, int N, class Use>
 void each_register(Use use) {
-#pragma GCC unroll 8
-    for (int h = 0; h < H; ++h)
-#pragma GCC unroll 4
-        for (int n = 0; n < N; ++n) use(h, n);
+    unrolled<H>([&](int h) { unrolled<N>([&](int n) { use(h, n); }); });
 }
 
 }  // namespace veldris::numeric

@@ -134,14 +134,14 @@ private:
         const int rows = std::min(H, p_.x.rows - top);
         const V* x[H];
         V* c[H];
-#pragma GCC unroll 8
-        for (int h = 0; h < H; ++h) {  // the last row stands in for those that are missing
+        unrolled<H>([&](int h) {  // the last row stands in for those that are missing
             const int i = top + std::min(h, rows - 1);
             x[h] = &p_.x(i, begin_), c[h] = p_.target_row(i);
-        }
+        });
         Operand group = packed_;
         for (int v = 0; v < vectors; v += packed_vectors, group = group.after(steps_))
-            with_vector_count(vectors - v, [&](auto n) { multiply_block<H, n>(x, group, c, rows, windows_ + v); });
+            with_size<packed_vectors>(std::min(vectors - v, packed_vectors),
+                                      [&](auto n) { multiply_block<H, n>(x, group, c, rows, windows_ + v); });
     }
 
     template <int H, int N>
@@ -247,14 +247,8 @@ size_t product_scratch_bytes(int widest) {
 
 template <class V>
 void subtract(const Product<V>& p, void* scratch) {
-    if (p.depth() <= most_plain_steps && (p.width() == 1 || int64_t(p.width()) * p.x.rows <= most_plain_entries)) {
-        switch (p.depth()) {
-            case 1: return subtract_plainly<1>(p);
-            case 2: return subtract_plainly<2>(p);
-            case 3: return subtract_plainly<3>(p);
-            default: return subtract_plainly<most_plain_steps>(p);
-        }
-    }
+    if (p.depth() <= most_plain_steps && (p.width() == 1 || int64_t(p.width()) * p.x.rows <= most_plain_entries))
+        return with_size<most_plain_steps>(p.depth(), [&](auto depth) { subtract_plainly<depth>(p); });
     if (std::min({p.x.rows, p.width(), p.depth()}) >= least_blas_side && blas_is_faster())
         return subtract_by_blas(p, static_cast<V*>(scratch));
     with_widest_vectors([&]<class Isa>(Isa) { RegisterProduct<V, Isa>(p, scratch).run(); });

@@ -51,7 +51,7 @@ private:
                     use(n, begin, std::min(count, begin + L::count));
             };
             each_vector(take);
-            with_vector_count(vectors, [&](auto n) {
+            with_size<packed_vectors>(vectors, [&](auto n) {
                 for (int top = 0; top < order_; top += height) solve_block<n>(top);
             });
             for (int n = 0; n < vectors && t_.d_inverse.own; ++n) solved_.weigh(n, t_.d_inverse, order_, t_.conjugate);
@@ -66,22 +66,20 @@ private:
         const int64_t right = t_.right;
         const V* t[height];
         Vec x[height][N];
-#pragma GCC unroll 8
-        for (int h = 0; h < height; ++h) {
+        unrolled<height>([&](int h) {
             const int i = top + std::min(h, rows - 1), source = t_.from ? t_.from[i] - t_.first : i;
             t[h] = &t_(i, 0);
-            each_register<1, N>([&](int, int n) { x[h][n] = given_(source, n); });
-        }
+            unrolled<N>([&](int n) { x[h][n] = given_(source, n); });
+        });
         solved_.subtract_from(x, t, right, top);
 #pragma GCC unroll 8
         for (int h = 0; h < height; ++h) {
             if (h == rows) break;
 #pragma GCC unroll 8
             for (int j = 0; j < h; ++j)
-                each_register<1, N>([&](int, int n) { x[h][n] -= L::times(t[h][(top + j) * right], x[j][n]); });
-            if (!t_.unit) each_register<1, N>([&](int, int n) { x[h][n] = L::times(reciprocals_[top + h], x[h][n]); });
-            each_register<1, N>(
-                [&](int, int n) { solved_(top + h, n) = x[h][n], solved_.add_second_line(top + h, n); });
+                unrolled<N>([&](int n) { x[h][n] -= L::times(t[h][(top + j) * right], x[j][n]); });
+            if (!t_.unit) unrolled<N>([&](int n) { x[h][n] = L::times(reciprocals_[top + h], x[h][n]); });
+            unrolled<N>([&](int n) { solved_(top + h, n) = x[h][n], solved_.add_second_line(top + h, n); });
         }
     }
 

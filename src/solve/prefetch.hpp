@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "common/blas.hpp"
-#include "solve/sides.hpp"
+#include "common/unrolled.hpp"
 
 namespace veldris {
 

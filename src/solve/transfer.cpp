@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/lanes.hpp"
-#include "solve/sides.hpp"
+#include "common/unrolled.hpp"
 
 namespace veldris {
 namespace {
