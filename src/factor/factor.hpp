@@ -37,6 +37,7 @@ struct PivotTally {
     Complex log_determinant = 0;     // of the caller's matrix, without the scaling; if it was asked for
     // L D L': the least of the sizes that were held against a threshold
     double smallest = std::numeric_limits<double>::infinity();
+    double largest = 0;  // real L D L': of the diagonal of D
 };
 
 struct Factor {
@@ -48,6 +49,7 @@ struct Factor {
     PivotRule rule = PivotRule::cholesky;
     int perturbation_exponent = 0;
     bool has_determinant = false;
+    int shifted = 0;  // so many diagonal entries were moved away from 0 beforehand; see diagonal_shift.hpp
     Buffer values;
     Buffer diagonal;         // L D L': D and its inverse, 4 n values
     Array<int> row_from;     // P: pivot j was the row at position row_from[j]; empty for Cholesky

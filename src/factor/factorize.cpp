@@ -130,7 +130,7 @@ void mark_small_pivots(const Analysis& analysis, const Factor& factor, Threshold
     for (size_t k = 0; k < stale.size(); ++k) {
         const Supernode& node = analysis.supernodes[k];
         const PivotTally& tally = factor.tallies[k];
-        stale[k] |= tally.perturbed > 0;
+        stale[k] |= tally.perturbed > 0 || thresholds.may_run_away(tally.largest);
         for (int j = node.first; j < node.end() && !stale[k]; ++j)
             stale[k] = thresholds.replacement(j, tally.smallest) != 0;
     }
@@ -140,6 +140,30 @@ void mark_ancestors(const Analysis& analysis, Array<char>& stale) {
     for (size_t k = 0; k < stale.size(); ++k)
         if (const size_t parent = analysis.supernodes[k].parent; stale[k] && parent < stale.size())
             stale[parent] = true;
+}
+
+bool compute(const Job& job, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
+    const size_t team = workspace.schedule.prepare(job.analysis, job.stale, threads);
+    workspace.slots.resize(std::max(team, workspace.slots.size()));
+    for (Slot& slot : workspace.slots) slot.place.reserve(sizes.place), slot.scratch.reserve(sizes.scratch);
+    return compute_tiles(job, workspace.schedule, workspace.slots);
+}
+
+// After a runaway: with a shifted diagonal, and if that runs away too, as at first but to the end. An overflow is
+// treated alike, because it is the threads' pace that decides which of the two is seen first.
+bool compute_again(Job job, const Matrix& matrix, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
+    if (std::isinf(DiagonalShift::growth_limit(job.factor))) return false;
+    std::ranges::fill(workspace.stale, true);
+    const auto attempt = [&](const void* values, const Attempt& limits) {
+        job.values = values;
+        job.thresholds.begin(limits);
+        return compute(job, sizes, threads, workspace);
+    };
+    DiagonalShift& shift = workspace.shift;
+    job.factor.shifted = shift.make(job.analysis, matrix, job.factor, job.thresholds);
+    if (job.factor.shifted > 0 && attempt(shift.values(), shift.attempt())) return true;
+    job.factor.shifted = 0;
+    return attempt(matrix.values, {});
 }
 
 bool is_odd(const Array<int>& permutation, int* seen) {
@@ -190,11 +214,11 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     const bool as_analysed = &scaling == &analysis.scaling;
     const bool same_scaling = same_shape && ((as_analysed && factor.scaled_as_analysed) || factor.scaling == scaling);
     const bool partial = changed && same_scaling && factor.perturbation_exponent == options.perturbation_exponent &&
-                         factor.has_determinant == options.determinant;
+                         factor.has_determinant == options.determinant && factor.shifted == 0;
     factor.state = Factor::State::failed;
     factor.kind = kind, factor.rule = rule;
     factor.perturbation_exponent = options.perturbation_exponent, factor.has_determinant = options.determinant;
-    factor.total = {};
+    factor.total = {}, factor.shifted = 0;
     if (!same_shape) shape(analysis, sizes, factor);
     if (!same_scaling) factor.scaling = scaling;
     factor.scaled_as_analysed = as_analysed;
@@ -208,17 +232,17 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     if (!is_finite(largest)) throw bad_pivot;
     workspace.row_sizes.reserve(sizes.row_sizes);
     Thresholds thresholds(analysis, values, largest, factor, workspace.row_sizes.as<double>(), threads > 1);
+    thresholds.begin({DiagonalShift::growth_limit(factor)});
     if (partial && has_diagonal(rule)) mark_small_pivots(analysis, factor, thresholds, stale);
     if (partial) mark_ancestors(analysis, stale);
 
-    const size_t team = workspace.schedule.prepare(analysis, stale, threads);
-    workspace.slots.resize(std::max(team, workspace.slots.size()));
-    for (Slot& slot : workspace.slots) slot.place.reserve(sizes.place), slot.scratch.reserve(sizes.scratch);
-    if (!compute_tiles({analysis, values.values, stale, thresholds, factor}, workspace.schedule, workspace.slots))
+    const Job job{analysis, values.values, stale, thresholds, factor};
+    if (!compute(job, sizes, threads, workspace) && !compute_again(job, values, sizes, threads, workspace))
         throw bad_pivot;
 
     if (options.determinant) undo_scaling(analysis, stale, threads, factor);
     factor.total = sum_of(factor.tallies);
+    factor.total.perturbed += factor.shifted;
     if (options.determinant && kind == ValueKind::complex &&
         is_odd(analysis.matched_row, workspace.slots[0].place.as<int>()))
         factor.total.log_determinant += Complex(0, std::numbers::pi);

@@ -4,12 +4,14 @@
 //     schedule         when, and on which thread
 //     tile             what: load, subtract the sources in a fixed order, factorize
 //     thresholds       which pivots are too small
+//     diagonal_shift   a second attempt, if the entries run away
 //     pivot_block, substitution, product    the three dense kernels; `packed` and `lanes` lie beneath them
 //
 // A tile is computed in the same way whichever thread takes it and however many there are: one analysis gives the same
 // bits in every run.
 #pragma once
 
+#include "factor/diagonal_shift.hpp"
 #include "factor/factor.hpp"
 #include "factor/schedule.hpp"
 #include "factor/tile.hpp"
@@ -33,6 +35,7 @@ struct FactorWorkspace {
     Array<char> stale;     // by supernode: is to be computed
     Buffer scaled_values;  // of the matrix, if there is a scaling
     Buffer row_sizes;      // for the thresholds of L D L'
+    numeric::DiagonalShift shift;
 };
 
 // The type of the matrix decides the method; it has the storage of the analysed type. The factor's memory is used

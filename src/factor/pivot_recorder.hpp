@@ -26,8 +26,9 @@ public:
 
     double replacement(int k, double size) {
         tally_.smallest = std::min(tally_.smallest, size);
-        const double replacement = thresholds_.replacement(factor_.row_from[first_ + k], size);
-        tally_.perturbed += replacement != 0;
+        const int position = factor_.row_from[first_ + k];
+        const double replacement = thresholds_.replacement(position, size);
+        tally_.perturbed += replacement != 0 && thresholds_.shift_at(position) == 0;  // else it has been counted
         return replacement;
     }
 
@@ -39,6 +40,7 @@ public:
         if (has_diagonal(factor_.rule)) {
             keep(k, pivot, 0, inverse, 0);
             count_sign(pivot);
+            if (runs_away(k, pivot)) return false;
         }
         return in_range(pivot) && is_finite(inverse) && inverse != V(0);
     }
@@ -52,6 +54,7 @@ public:
         const bool same_signs = std::real(pair.determinant) > 0;
         count_sign(same_signs ? d.first : V(1));
         count_sign(same_signs ? d.first : V(-1));
+        if (runs_away(k, d.first) || runs_away(k + 1, d.second)) return false;
         return is_finite(pair.determinant) && in_range(pair.scale) && is_finite(inverse.first) &&
                in_range(inverse.below) && is_finite(inverse.second);
     }
@@ -76,6 +79,13 @@ private:
         const int j = first_ + k;
         view_.d.own[j] = own, view_.d.below[j] = below;
         view_.d_inverse.own[j] = inverse_own, view_.d_inverse.below[j] = inverse_below;
+    }
+
+    bool runs_away(int k, V pivot) {
+        if constexpr (is_complex<V>) return false;
+        const double size = std::abs(pivot);
+        tally_.largest = std::max(tally_.largest, size);
+        return thresholds_.runs_away(factor_.row_from[first_ + k], size);
     }
 
     void count_sign(V v) {

@@ -19,6 +19,23 @@
 
 namespace veldris::numeric {
 
+inline double perturbation_unit(const Factor& factor) {  // u
+    return factor.perturbation_exponent == 0 ? 0 : std::pow(10., -std::abs(double(factor.perturbation_exponent)));
+}
+
+// Its place in the values of an upper triangle, or -1.
+inline int diagonal_entry(const Pattern& pattern, int i) {
+    const int first = pattern.begin(i);
+    return first < pattern.end(i) && pattern.column(first) == i ? first : -1;
+}
+
+// What differs between the attempts at one factorization; see diagonal_shift.hpp.
+struct Attempt {
+    double growth_limit = INFINITY;  // in units of d_i^2
+    // By index, or empty: the shifted diagonal entries, 0 for the others. Each is threshold and replacement of its row.
+    std::span<const double> shifted = {};
+};
+
 class Thresholds {
 public:
     // `matrix` has the scaled values, and none of them exceeds `largest`. Both matter for L D L' only.
@@ -33,8 +50,20 @@ public:
     // The sign of that replacement, as 1 or -1.
     double sign_for(int position, Complex pivot);
 
+    // While no thread asks anything.
+    void begin(const Attempt& attempt);
+    // Whether a pivot of that size ends the attempt.
+    bool runs_away(int position, double size) {
+        return may_run_away(size) && size > attempt_.growth_limit * scale_at(position);
+    }
+    bool may_run_away(double size) const { return size > suspicious_; }
+    double shift_at(int position) const {
+        return attempt_.shifted.empty() ? 0 : attempt_.shifted[analysis_.perm[position]];
+    }
+    double scale_of(int index);  // d_i^2
+
 private:
-    double scale_at(int position);
+    double scale_at(int position) { return scale_of(analysis_.perm[position]); }
     PivotFloor floor_at(int position);
     void equilibrate();
     void do_piece(int stage, int begin, int end);
@@ -46,8 +75,11 @@ private:
     const Matrix matrix_;
     const PivotRule rule_;
     const bool single_precision_, shared_;
-    const double unit_;
-    const double bound_;  // no threshold is larger
+    const double unit_, largest_;
+
+    Attempt attempt_;
+    double bound_;       // no threshold is larger
+    double suspicious_;  // smaller pivots are not held against the growth limit
 
     double *const reciprocals_, *const maxima_;  // by index: 1 / d_i, and max_j |a_ij| / d_j
     double beside_diagonal_ = 0;

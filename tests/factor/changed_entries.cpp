@@ -72,6 +72,18 @@ TEST(ChangedEntries, KeepPerturbedPivotsCountedAndTheirThresholdsCurrent) {
     solver.expect_results_of_a_fresh_factorization();
 }
 
+TEST(ChangedEntries, ShiftTheDiagonalWhenAFreshFactorizationDoes) {
+    Marking solver(marching_problem(2, 100, -1), {-2}, 1);
+    for (int row = 203; row < 207; row += 2) value_at(solver.problem, row, row) = 0;  // harmless, but shifted too
+    keep_order(solver);
+    ASSERT_EQ(solver.call(12), 0);
+    for (double factor : {1e-30, 1e30}) {  // the entries of the first chain run away, and then no longer
+        for (int row = 1; row < 200; row += 2) solver.change(solver.problem.ia[row] - 1, factor);
+        solver.expect_results_of_a_fresh_factorization();
+        EXPECT_EQ(solver.iparam(14), factor < 1 ? 102 : 0);
+    }
+}
+
 TEST(ChangedEntries, StartAfreshAfterAFailureOrWithOtherOptions) {
     Marking solver(grid(-2, 20, 20), {-2}, 1);
     ASSERT_EQ(solver.call(12), 0);

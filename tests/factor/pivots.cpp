@@ -64,6 +64,35 @@ TEST(Pivots, ZerosWithRoundingErrorsDoNotSpoilTheRefinement) {
         }
 }
 
+TEST(Pivots, EntriesThatRunAwayAreTamedByAShiftedDiagonal) {
+    constexpr int chains = 100;
+    const struct {
+        const char* name;
+        int length;
+        double unit, diagonal_of_constraints;
+    } cases[] = {{"zeros", 100, 1, 0},          {"tiny entries", 100, 1, -1e-30}, {"concave", 100, -1, 0},
+                 {"large units", 100, 1e10, 0}, {"small units", 100, 1e-10, 0},   {"overflow", 400, 1, 0}};
+    for (const auto& c : cases)
+        for (const Method& method : all_methods) {
+            if (method.type != -2) continue;
+            SCOPED_TRACE(testing::Message() << c.name << ", " << method);
+            Solver solver(marching_problem(chains, c.length, c.diagonal_of_constraints));
+            for (double& value : solver.problem.a) value *= c.unit;
+            const Vector given = solver.problem.a;
+            method.apply(solver);
+            keep_order(solver);
+            solver.iparam(8) = method.single_precision ? 10 : 0;
+            const auto alone = solver.solve(13);
+            EXPECT_EQ(alone.error, 0);
+            EXPECT_LT(alone.backward_error, 1e-13);
+            EXPECT_EQ(solver.iparam(14), chains * c.length);
+            EXPECT_EQ(solver.iparam(c.unit > 0 ? 23 : 22), chains * c.length);
+            EXPECT_TRUE(solver.problem.a == given);
+            solver.iparam(3) = 8;
+            EXPECT_TRUE(solver.solve(23).x == alone.x);
+        }
+}
+
 TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
     const Complex i(0, 1);
     const struct {
@@ -88,6 +117,7 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         {"no threshold, exact zero", {-2}, 0, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
         {"no threshold, no inverse", {-2}, 0, {{1, 1e-200}, {1e-200, 1e-310}}, -4, 0, 0, 0, 0},
         {"single precision, exact zero", {-2, 0, 1}, 8, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
+        {"single precision, growth that no shift can help", {-2, 0, 1}, 8, {{0, 1}, {1, 0}}, 0, 1, 1, 1, 1},
         {"single precision, threshold", {-2, 1, 1}, 4, {{1, 1}, {1, 1 + 1e-5}}, 0, 1, 2, 0, 1e-4},
         {"tiny Hermitian column", {-4, 1}, 8, {{.5e-8, .9e-8, 1e-30}, {.9e-8, 2e-8, 1}, {1e-30, 1, 0}}, 0, 0, 0, 0, 0},
         {"singular, partial pivoting", {1}, 13, {{49, 49}, {49, 49}}, -4, 0, 0, 0, 0},

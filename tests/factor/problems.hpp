@@ -53,6 +53,26 @@ inline Problem random_problem(Method method, int pairs, int neighbours, unsigned
     return from_entries(method.type, 2 * pairs, std::move(entries));
 }
 
+// Well-conditioned saddle points side by side: each has `length` constraints x[k - 1] - 4 x[k] + x[k + 1] = 0 and the
+// diagonal 1 for its variables, of which the first two come last. In this order every constraint continues the sequence
+// from those two: no pivot is small, and yet each step multiplies their entries by 14.
+inline Problem marching_problem(int chains, int length, double diagonal_of_constraints = 0) {
+    const int order = 2 * length + 2;
+    std::vector<Entry> entries;
+    for (int first = 0; first < chains * order; first += order) {
+        const auto variable = [&](int k) { return first + (k < 2 ? 2 * length + k : 2 * k - 4); };
+        for (int k = 0; k < length + 2; ++k) entries.push_back({variable(k), variable(k), 1});
+        for (int k = 1; k <= length; ++k) {
+            const int constraint = first + 2 * k - 1;
+            entries.push_back({constraint, constraint, diagonal_of_constraints});
+            for (int j : {k - 1, k, k + 1})
+                entries.push_back(
+                    {std::min(constraint, variable(j)), std::max(constraint, variable(j)), j == k ? -4. : 1.});
+        }
+    }
+    return from_entries(-2, chains * order, std::move(entries));
+}
+
 // The caller's own order, which keeps the pairs of a random problem together.
 inline void keep_order(Solver& solver) {
     solver.iparam(5) = 1;

@@ -1,0 +1,37 @@
+// The remedy for a real L D L' whose entries run away.
+//
+// No threshold bounds their growth. The constraints of a subtree can be all but dependent without a small pivot among
+// them, for instance where they continue a solution of Laplace's equation from one separator to the next; and in single
+// precision one replaced zero is enough. So a factorization is given up at the first pivot beyond a limit, and tried on
+// a matrix whose diagonal keeps a distance from 0: with the row sizes d of thresholds.hpp, an entry below s d_i^2 gets
+// that size. It keeps its sign; a zero takes the opposite of its neighbours'. A convex saddle point thus becomes
+// quasi-definite: in any order its entries grow by about 1 / s, and each pivot has the sign of its diagonal entry.
+//
+// The shifted entries count as perturbed pivots, so that refinement follows.
+#pragma once
+
+#include "factor/thresholds.hpp"
+
+namespace veldris::numeric {
+
+class DiagonalShift {
+public:
+    // For the first attempt, in units of d_i^2. Infinite where there is no second.
+    static double growth_limit(const Factor& factor);
+
+    // Returns the number of the shifted entries. The Schur block has none.
+    int make(const Analysis& analysis, const Matrix& matrix, const Factor& factor, Thresholds& thresholds);
+
+    const double* values() const { return values_.data(); }  // of the whole matrix
+    Attempt attempt() const { return {limit_, entries_}; }
+
+private:
+    void choose_signs(const Matrix& matrix);
+
+    UnsetArray<double> values_;
+    Array<double> entries_;  // by index: the new diagonal entry, or 0
+    Array<int> signs_, votes_;
+    double limit_ = 0;
+};
+
+}  // namespace veldris::numeric
