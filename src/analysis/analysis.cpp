@@ -15,9 +15,6 @@ namespace {
 
 constexpr int first_saddle_point_matching = 3;
 
-// Rather too many: what is not touched costs nothing.
-size_t expected_bytes(const Pattern& pattern) { return 256 * size_t(pattern.n) + 64 * size_t(pattern.entries()); }
-
 // Returns the partners of a symmetric matrix's indices.
 Array<int> match(const Matrix& matrix, const AnalysisOptions& options, Analysis& analysis) {
     if (options.matching <= 0 || !(is_indefinite(matrix.type) || is_unsymmetric(matrix.type))) return {};
@@ -58,7 +55,6 @@ Analysis analyse(const Matrix& matrix, const AnalysisOptions& options, AnalysisT
         return now - std::exchange(start, now);
     };
     const int threads = options.ordering.threads;
-    const HugeHeap heap(expected_bytes(matrix.pattern));
     Analysis analysis;
     analysis.type = matrix.type, analysis.n = matrix.pattern.n, analysis.entries = matrix.pattern.entries();
     analysis.schur = options.constraints.schur;

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 namespace veldris {
 namespace {
@@ -23,28 +22,6 @@ void ask_for_huge_pages(void* memory, size_t bytes) {
     const uintptr_t address = reinterpret_cast<uintptr_t>(memory), before = address % sysconf(_SC_PAGESIZE);
     madvise(reinterpret_cast<void*>(address - before), before + bytes, MADV_HUGEPAGE);
 }
-
-// The GNU C library maps a large block on its own. Once it has freed one, it takes blocks up to that size from its
-// heap, and keeps twice as much there when they are freed. So the second block below lies in the heap, and the advice
-// outlasts it. Any other allocator just sees blocks come and go.
-HugeHeap::HugeHeap(size_t bytes) {
-    constexpr size_t largest_in_heap = 31 << 20;
-    if (bytes < huge_page / 2) return;
-    bytes = std::min(bytes + 4 * huge_page, largest_in_heap);
-    // Later work of about the same size finds the pages that were freed, and would only be led away from them.
-    thread_local size_t prepared = 0;
-    if (bytes <= prepared) return;
-    prepared = 2 * bytes;
-    for (int round = 0; round < 2; ++round) {
-        std::free(small_pages_);
-        if (!(small_pages_ = std::malloc(bytes))) return;
-        ask_for_huge_pages(small_pages_, bytes);
-    }
-    const size_t before_border = huge_page - reinterpret_cast<uintptr_t>(small_pages_) % huge_page;
-    if (void* const shortened = std::realloc(small_pages_, before_border)) small_pages_ = shortened;
-}
-
-HugeHeap::~HugeHeap() { std::free(small_pages_); }
 
 Ledger::Ledger() : outer_(open_ledger) { open_ledger = this; }
 

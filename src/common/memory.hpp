@@ -90,19 +90,6 @@ using UnsetArray = std::vector<T, BookedUnset<T>>;
 
 void ask_for_huge_pages(void* memory, size_t bytes);  // does nothing for a small block
 
-// For work that is about to take some `bytes` in many arrays, each too small for a huge page of its own: lets the heap
-// grow in huge pages. In a fresh process the first touch of small ones can take longer than the work. Only a hint.
-class HugeHeap {
-public:
-    explicit HugeHeap(size_t bytes);
-    ~HugeHeap();
-    HugeHeap(const HugeHeap&) = delete;
-    HugeHeap& operator=(const HugeHeap&) = delete;
-
-private:
-    void* small_pages_ = nullptr;  // the heap up to its first huge page; held so that no array lands there
-};
-
 // Raw memory that starts on a cache line and is not cleared, so that the threads that fill it touch its pages first.
 class Buffer {
 public:
