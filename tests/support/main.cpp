@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+// OpenBLAS hands its work buffers from thread to thread under locks that the thread sanitizer cannot see.
+extern "C" const char* __tsan_default_suppressions() { return "called_from_lib:libopenblas.so.0\n"; }
+
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a forked child cannot use its parent's OpenMP threads
