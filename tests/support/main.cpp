@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 // OpenBLAS hands its work buffers from thread to thread under locks that the thread sanitizer cannot see.
-extern "C" const char* __tsan_default_suppressions() { return "called_from_lib:libopenblas.so.0\n"; }
+extern "C" const char* __tsan_default_suppressions() { return "race:libopenblas.so\n"; }
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
