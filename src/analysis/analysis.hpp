@@ -105,14 +105,6 @@ struct Analysis {
     std::span<const Load> loads_of(int tile) const {
         return {loads.data() + load_start[tile], loads.data() + load_start[tile + 1]};
     }
-    // Calls use(begin, end) for the pivot blocks in the columns [left, right) of a block.
-    template <class Use>
-    void each_pivot_block(const Supernode& s, int left, int right, Use use) const {
-        for (int begin = left, end; begin < right; begin = end) {
-            end = pivot_block_end[s.first + begin] - s.first;
-            use(begin, end);
-        }
-    }
 };
 
 // The most columns of a pivot block.
