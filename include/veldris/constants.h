@@ -125,7 +125,8 @@ enum {
     /* [8 for types -2, -4, 6; 12 for 11, 13; 13 for 1, 3] Pivots below about 10^-iparam(10), for L D L' relative to
      * the size of their rows, are replaced and counted in iparam(14). Types 1, 3, 2 and 4 replace none.
      * If the entries of a type -2 factor grow out of bounds all the same, the factorization starts again with the zero
-     * and tiny diagonal entries moved away from 0, and counts these. iparam(10) = 0 forbids that. */
+     * and tiny diagonal entries moved away from 0, and counts these; so does one in single precision whose pivots
+     * are so far apart that a few trial solves cannot confirm its inertia. iparam(10) = 0 forbids both. */
     VELDRIS_IPARAM_PERTURBATION = 10 - 1,
     /* [1 for types -4, 6] For types -2, -4 and 6: 0 pivots of order 1, otherwise Bunch-Kaufman (orders 1 and 2). 2 and
      * 3, for types -2 and 11 only, also scale anew from the values of each phase 22 or 23. */

@@ -84,10 +84,8 @@ private:
         const size_t bytes_before = slot_.factor.values.bytes();
         try {
             const std::optional<Scaling> renewed = renew_scaling();
-            slot_.seconds = job_.progress.time(Step::factorization, [&] {
-                factorize(analysis_, call_.matrix(), renewed ? *renewed : analysis_.scaling, options,
-                          job_.solver.workspace, slot_.factor);
-            });
+            slot_.seconds = job_.progress.time(
+                Step::factorization, [&] { factorize_beyond_doubt(renewed ? *renewed : analysis_.scaling, options); });
         } catch (...) {
             slot_.factor.state = Factor::State::failed;
             slot_.factor.total = {};
@@ -99,6 +97,18 @@ private:
         if (settings.return_order == 1 && call_.type() == MatrixType::real_indefinite)
             return_order(analysis_.n - analysis_.schur);
     }
+
+    void factorize_beyond_doubt(const Scaling& scaling, FactorOptions options) const {
+        const Matrix matrix = call_.matrix();
+        factorize(analysis_, matrix, scaling, options, job_.solver.workspace, slot_.factor);
+        if (!slot_.factor.doubtful) return;
+        BorrowedWork work(job_.solver);
+        if (confirms_inertia(matrix, factorized(), solving_.options.threads, work->solves, work->refinement)) return;
+        options.after_doubt = true;
+        factorize(analysis_, matrix, scaling, options, job_.solver.workspace, slot_.factor);
+    }
+
+    Factorized factorized() const { return {analysis_, structure_.plan, slot_.factor}; }
 
     std::optional<Scaling> renew_scaling() const {
         std::optional<Scaling> renewed;
@@ -159,8 +169,7 @@ private:
             work->right_sides.reserve(bytes);
             b = std::memcpy(work->right_sides.as<void>(), b, bytes);
         }
-        const Factorized factorized{analysis_, structure_.plan, slot_.factor};
-        const System system{call_.matrix(), factorized,    solving_.options,        b,
+        const System system{call_.matrix(), factorized(),  solving_.options,        b,
                             call_.x,        call_.columns, call_.message_level != 0};
 
         bool diverged = false;

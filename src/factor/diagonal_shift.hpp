@@ -7,6 +7,10 @@
 // that size. It keeps its sign; a zero takes the opposite of its neighbours'. A convex saddle point thus becomes
 // quasi-definite: in any order its entries grow by about 1 / s, and each pivot has the sign of its diagonal entry.
 //
+// In single precision a growth far below the limit can decide the sign of a pivot, but mostly it does not, and a shift
+// would cost accuracy. Such a factor is finished and marked as doubtful; whoever can solve with it then tries it out
+// (solve/refine.hpp) and asks for the shift if it fails.
+//
 // The shifted entries count as perturbed pivots, so that refinement follows.
 #pragma once
 
@@ -19,8 +23,12 @@ public:
     // For the first attempt, in units of d_i^2. Infinite where there is no second.
     static double growth_limit(const Factor& factor);
 
+    // For a finished factor of `matrix`, none of whose values exceeds `largest`. False where a shift is no remedy.
+    static bool is_doubtful(const Analysis& analysis, const Matrix& matrix, double largest, const Factor& factor);
+
     // Returns the number of the shifted entries. The Schur block has none.
-    int make(const Analysis& analysis, const Matrix& matrix, const Factor& factor, Thresholds& thresholds);
+    int make(const Analysis& analysis, const Matrix& matrix, const Factor& factor, Thresholds& thresholds,
+             bool after_doubt);
 
     const double* values() const { return values_.data(); }  // of the whole matrix
     Attempt attempt() const { return {limit_, entries_}; }

@@ -49,7 +49,8 @@ struct Factor {
     PivotRule rule = PivotRule::cholesky;
     int perturbation_exponent = 0;
     bool has_determinant = false;
-    int shifted = 0;  // so many diagonal entries were moved away from 0 beforehand; see diagonal_shift.hpp
+    int shifted = 0;        // so many diagonal entries were moved away from 0 beforehand; see diagonal_shift.hpp
+    bool doubtful = false;  // no pivot was perturbed, but rounding may have given one the wrong sign; see there too
     Buffer values;
     Buffer diagonal;         // L D L': D and its inverse, 4 n values
     Array<int> row_from;     // P: pivot j was the row at position row_from[j]; empty for Cholesky

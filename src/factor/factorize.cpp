@@ -149,9 +149,10 @@ bool compute(const Job& job, const Sizes& sizes, int threads, FactorWorkspace& w
     return compute_tiles(job, workspace.schedule, workspace.slots);
 }
 
-// After a runaway: with a shifted diagonal, and if that runs away too, as at first but to the end. An overflow is
-// treated alike, because it is the threads' pace that decides which of the two is seen first.
-bool compute_again(Job job, const Matrix& matrix, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
+// After a runaway or a doubt: with a shifted diagonal, and if that runs away too, as at first but to the end. An
+// overflow is treated alike, because it is the threads' pace that decides which of the two is seen first.
+bool compute_again(Job job, const Matrix& matrix, const Sizes& sizes, int threads, bool after_doubt,
+                   FactorWorkspace& workspace) {
     if (std::isinf(DiagonalShift::growth_limit(job.factor))) return false;
     std::ranges::fill(workspace.stale, true);
     const auto attempt = [&](const void* values, const Attempt& limits) {
@@ -160,7 +161,7 @@ bool compute_again(Job job, const Matrix& matrix, const Sizes& sizes, int thread
         return compute(job, sizes, threads, workspace);
     };
     DiagonalShift& shift = workspace.shift;
-    job.factor.shifted = shift.make(job.analysis, matrix, job.factor, job.thresholds);
+    job.factor.shifted = shift.make(job.analysis, matrix, job.factor, job.thresholds, after_doubt);
     if (job.factor.shifted > 0 && attempt(shift.values(), shift.attempt())) return true;
     job.factor.shifted = 0;
     return attempt(matrix.values, {});
@@ -195,6 +196,7 @@ PivotTally sum_of(const Array<PivotTally>& tallies) {
         total.perturbed += tally.perturbed, total.positive += tally.positive, total.negative += tally.negative;
         total.log_determinant += tally.log_determinant;
         total.smallest = std::min(total.smallest, tally.smallest);
+        total.largest = std::max(total.largest, tally.largest);
     }
     return total;
 }
@@ -237,12 +239,14 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     if (partial) mark_ancestors(analysis, stale);
 
     const Job job{analysis, values.values, stale, thresholds, factor};
-    if (!compute(job, sizes, threads, workspace) && !compute_again(job, values, sizes, threads, workspace))
+    const bool at_first_attempt = !options.after_doubt && compute(job, sizes, threads, workspace);
+    if (!at_first_attempt && !compute_again(job, values, sizes, threads, options.after_doubt, workspace))
         throw bad_pivot;
 
     if (options.determinant) undo_scaling(analysis, stale, threads, factor);
     factor.total = sum_of(factor.tallies);
     factor.total.perturbed += factor.shifted;
+    factor.doubtful = at_first_attempt && DiagonalShift::is_doubtful(analysis, values, largest, factor);
     if (options.determinant && kind == ValueKind::complex &&
         is_odd(analysis.matched_row, workspace.slots[0].place.as<int>()))
         factor.total.log_determinant += Complex(0, std::numbers::pi);

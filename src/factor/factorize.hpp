@@ -24,6 +24,7 @@ struct FactorOptions {
     bool single_precision = false;  // real types but the definite one
     int perturbation_exponent = 0;  // iparam(10)
     bool determinant = false;
+    bool after_doubt = false;    // these values gave a doubtful factor that failed its trial: shift at once
     int32_t* changed = nullptr;  // iparam(41): a mark for each entry, 1 if its value is new; set back to 0
 };
 

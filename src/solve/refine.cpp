@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
+#include <random>
 
 #include "common/vectors.hpp"
 
@@ -16,6 +17,7 @@ constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller nam
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
 constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
 constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
+constexpr double vanished = 1e-3;     // of a random error; also about the chance that it hides a lasting part
 
 struct Norms {
     double b, x, r;
@@ -86,6 +88,27 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
 
 Correction correct_residuals(const System& system, int steps, SolveContext& solves, RefinementContext& context) {
     return (is_real(system.matrix.type) ? correct<double> : correct<Complex>)(system, steps, solves, context);
+}
+
+bool confirms_inertia(const Matrix& matrix, const Factorized& factorized, int threads, SolveContext& solves,
+                      RefinementContext& context) {
+    const Vectors all{matrix.pattern.n, threads};
+    const Product product{matrix, false, threads, &context.index};
+    Ledger::book_as(Allocation::refinement);
+    context.vectors.reserve(2 * all.length * sizeof(double));
+    double *error = context.vectors.as<double>(), *d = error + all.length;
+    std::generate_n(error, all.length, [dice = std::minstd_rand()]() mutable { return 2. * dice() / dice.max() - 1; });
+
+    // The first step may magnify the error; each later one has to halve it.
+    for (double limit = std::numeric_limits<double>::infinity();;) {
+        product.apply(error, d);
+        solve(factorized, {.threads = threads}, d, d, 1, solves);
+        all.each([=](int64_t i) { error[i] -= d[i]; });
+        const double norm = all.norm(error);
+        if (norm <= vanished) return true;
+        if (!(norm < limit)) return false;
+        limit = norm / 2;
+    }
 }
 
 }  // namespace veldris

@@ -36,6 +36,12 @@ struct Correction {
 // `steps` is iparam(8).
 Correction correct_residuals(const System& system, int steps, SolveContext& solves, RefinementContext& context);
 
+// Whether residual correction soon removes a random error, for a real symmetric matrix A and its factor M = L D L'. If
+// so, the two have one inertia: otherwise M + t (A - M) is singular for some t in (0, 1], and a step of the correction,
+// I - inv(M) A, has the eigenvalue 1 / t, whose part of the error never shrinks. That part is of size 1 at the start.
+bool confirms_inertia(const Matrix& matrix, const Factorized& factorized, int threads, SolveContext& solves,
+                      RefinementContext& context);
+
 struct IterationOptions {
     bool conjugate_gradients = false;  // else CGS
     double tolerance = 1e-12;

@@ -93,6 +93,30 @@ TEST(Pivots, EntriesThatRunAwayAreTamedByAShiftedDiagonal) {
         }
 }
 
+// Matched, these have neither a zero pivot nor a runaway. All have large pivots, but only in some does rounding turn
+// signs; the others must keep their factor, which refines far better than a shifted one.
+TEST(Pivots, SinglePrecisionIsShiftedWhereItsInertiaIsUnsure) {
+    const struct {
+        int side, scaling, bunch_kaufman;
+        bool sound;
+    } cases[] = {{16, 0, 0, true},   {24, 1, 0, true},   {100, 0, 1, true},
+                 {100, 0, 0, false}, {100, 1, 0, false}, {140, 1, 0, false}};
+    for (const auto& [side, scaling, bunch_kaufman, sound] : cases) {
+        SCOPED_TRACE(testing::Message() << "side " << side << ", scaling " << scaling << ", 2x2 " << bunch_kaufman);
+        Solver solver(control_problem(side));
+        solver.iparam(11) = scaling, solver.iparam(13) = 1, solver.iparam(21) = bunch_kaufman;
+        solver.iparam(29) = 1, solver.iparam(8) = 10;
+        const Vector b = multiply(solver.problem, random_vector(solver.problem));
+        const auto alone = solver.solve(13, b);
+        EXPECT_EQ(alone.error, 0);
+        EXPECT_EQ(solver.iparam(23), side * side);
+        EXPECT_EQ(solver.iparam(14) == 0, sound);
+        EXPECT_LT(alone.backward_error, sound ? 1e-14 : 1e-7);
+        solver.iparam(3) = 8;
+        EXPECT_TRUE(solver.solve(23, b).x == alone.x);
+    }
+}
+
 TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
     const Complex i(0, 1);
     const struct {

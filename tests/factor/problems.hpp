@@ -73,6 +73,19 @@ inline Problem marching_problem(int chains, int length, double diagonal_of_const
     return from_entries(-2, chains * order, std::move(entries));
 }
 
+// Boundary control: Laplace's equation as a constraint at each inner point of a grid, whose values have weights from
+// 1e-3 to 1e3. Convex, so each constraint gives a negative eigenvalue; the condition grows as side^4.
+inline Problem control_problem(int side) {
+    const int width = side + 2;
+    int n = width * width;
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i) entries.push_back({i, i, std::pow(10., 6 * std::fmod(i * 0.6180339887, 1) - 3)});
+    for (int y = 1; y <= side; ++y)
+        for (int x = 1; x <= side; ++x, ++n)
+            for (int step : {-width, -1, 0, 1, width}) entries.push_back({y * width + x + step, n, step ? -1. : 4.});
+    return from_entries(-2, n, std::move(entries));
+}
+
 // The caller's own order, which keeps the pairs of a random problem together.
 inline void keep_order(Solver& solver) {
     solver.iparam(5) = 1;
