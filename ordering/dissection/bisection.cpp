@@ -51,7 +51,10 @@ Separator best_level(const WeightedGraph& graph, const Levels& levels, Balance b
         for (int k = levels.start[level]; k < levels.start[level + 1]; ++k)
             weight[middle] += graph.weight[levels.order[k]];
         weight[right] -= weight[middle];
-        if (level == 0 || balance.cost(weight) < balance.cost(best)) best = weight, chosen = level;
+        if (level == 0 || balance.cost(weight) < balance.cost(best)) {
+            best = weight;
+            chosen = level;
+        }
     }
     const int* const first = levels.order.data() + levels.start[chosen];
     const int* const last = levels.order.data() + levels.start[chosen + 1];

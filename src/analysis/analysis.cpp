@@ -34,7 +34,8 @@ Array<int> match(const Matrix& matrix, const AnalysisOptions& options, Analysis&
 }
 
 void store_positions(const EliminationOrder& order, const Partition& partition, Analysis& analysis) {
-    analysis.perm.resize(analysis.n), analysis.invp.resize(analysis.n);
+    analysis.perm.resize(analysis.n);
+    analysis.invp.resize(analysis.n);
     for (int j = 0; j < analysis.n; ++j) analysis.invp[analysis.perm[j] = order.perm[partition.column_at[j]]] = j;
 }
 
@@ -56,7 +57,9 @@ Analysis analyse(const Matrix& matrix, const AnalysisOptions& options, AnalysisT
     };
     const int threads = options.ordering.threads;
     Analysis analysis;
-    analysis.type = matrix.type, analysis.n = matrix.pattern.n, analysis.entries = matrix.pattern.entries();
+    analysis.type = matrix.type;
+    analysis.n = matrix.pattern.n;
+    analysis.entries = matrix.pattern.entries();
     analysis.schur = options.constraints.schur;
 
     Ledger::book_as(Allocation::matching);

@@ -72,13 +72,18 @@ public:
             heap_.push_back({columns_[j].distance = ceiling[j] - columns_[j].log, j});
         std::make_heap(heap_.begin(), heap_.end());
         spread();
-        for (Column& column : columns_) column.log += column.distance, rows_[column.row].log -= column.distance;
+        for (Column& column : columns_) {
+            column.log += column.distance;
+            rows_[column.row].log -= column.distance;
+        }
     }
 
     Assignment result() const {
         Assignment result{Array<int>(columns_.size()), Array<double>(rows_.size()), Array<double>(columns_.size())};
-        for (int j = 0; j < weights_.columns; ++j)
-            result.row_of[j] = columns_[j].row, result.column_log[j] = columns_[j].log;
+        for (int j = 0; j < weights_.columns; ++j) {
+            result.row_of[j] = columns_[j].row;
+            result.column_log[j] = columns_[j].log;
+        }
         for (int i = 0; i < weights_.rows(); ++i)
             result.row_log[i] = rows_[i].column >= 0 ? rows_[i].log : levelling_log(i);
         return result;
@@ -117,12 +122,17 @@ private:
 
     bool take_free_column(int i) {
         for (const Weights::Entry& e : weights_.row(i))
-            if (columns_[e.column].row < 0 && slack(i, e) <= negligible) return join(i, e.column), true;
+            if (columns_[e.column].row < 0 && slack(i, e) <= negligible) {
+                join(i, e.column);
+                return true;
+            }
         return false;
     }
 
     void forget_search() {
-        reached_.clear(), heap_.clear(), ties_.clear();
+        reached_.clear();
+        heap_.clear();
+        ties_.clear();
         nearest_free_ = {infinite, -1};
     }
 
@@ -168,7 +178,8 @@ private:
             const double step = slack(i, e), length = step <= negligible ? distance : distance + step;
             if (length >= column.distance || length >= nearest_free_.distance) continue;
             if (column.distance == infinite) reached_.push_back(e.column);
-            column.distance = length, column.reached_from = i;
+            column.distance = length;
+            column.reached_from = i;
             if (column.row < 0) {
                 nearest_free_ = {length, e.column};
             } else if (length == distance) {
@@ -186,7 +197,10 @@ private:
         for (int j : reached_) {
             Column& column = columns_[j];
             const double shift = length - std::exchange(column.distance, infinite);
-            if (shift > 0) column.log -= shift, rows_[column.row].log += shift;
+            if (shift > 0) {
+                column.log -= shift;
+                rows_[column.row].log += shift;
+            }
         }
     }
 

@@ -45,7 +45,10 @@ private:
         int column = -1;
         for (const Weights::Entry& e : weights_.row(i)) {
             best = std::max(best, value(e));
-            if (sale_.row_of[e.column] == i) own = value(e), column = e.column;
+            if (sale_.row_of[e.column] == i) {
+                own = value(e);
+                column = e.column;
+            }
         }
         return {column, best - own};
     }

@@ -11,7 +11,8 @@ namespace veldris {
 class Groups {
 public:
     explicit Groups(int vertices) : group_of_(vertices, -1) {
-        members_.reserve(vertices), start_.reserve(size_t(vertices) + 1);
+        members_.reserve(vertices);
+        start_.reserve(size_t(vertices) + 1);
     }
 
     void add(int v) { group_of_[v] = size(), members_.push_back(v); }
@@ -31,7 +32,8 @@ private:
 template <class KeepsEdges>
 Graph contracted(const Graph& graph, const Groups& groups, KeepsEdges keeps_edges) {
     Graph small;
-    small.start.reserve(groups.size() + 1), small.adjacent.reserve(graph.adjacent.size());
+    small.start.reserve(groups.size() + 1);
+    small.adjacent.reserve(graph.adjacent.size());
     Array<int> seen_by(groups.size(), -1);
     for (int g = 0; g < groups.size(); ++g) {
         seen_by[g] = g;

@@ -61,9 +61,11 @@ void cut_strips(std::span<const int> cuts, int pivot_width, int tile_size, Super
 }
 
 void place_block(Supernode& node, Analysis& analysis) {
-    node.stride = node.columns, node.block = analysis.values;
+    node.stride = node.columns;
+    node.block = analysis.values;
     if (node.columns >= shape::aligned_from) {
-        node.stride = whole_vectors(node.columns), node.block = whole_vectors(analysis.values);
+        node.stride = whole_vectors(node.columns);
+        node.block = whole_vectors(analysis.values);
         if (node.stride % shape::critical_stride == 0) node.stride += shape::vector_length;
     }
     const int64_t upper_rows = stores_triangle(analysis.type) ? 0 : node.rows - node.columns;
@@ -71,7 +73,8 @@ void place_block(Supernode& node, Analysis& analysis) {
 
     const int64_t tiles = analysis.tiles + int64_t(node.panels) * node.strips;
     if (tiles >= std::numeric_limits<int>::max()) throw count_overflow;
-    node.tile = analysis.tiles, analysis.tiles = int(tiles);
+    node.tile = analysis.tiles;
+    analysis.tiles = int(tiles);
 }
 
 void add_counts(const Supernode& node, std::span<const int> cuts, Analysis& analysis) {

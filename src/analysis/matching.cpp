@@ -131,7 +131,10 @@ int count_constraints(const Matrix& matrix, int leading) {
     for (int i = 0; i < leading - 1; ++i) {
         int entries = 0, last = 0;
         for (int k = pattern.begin(i); k < pattern.end(i); ++k)
-            if (pattern.column(k) >= i && pattern.column(k) < leading) ++entries, last = k;
+            if (pattern.column(k) >= i && pattern.column(k) < leading) {
+                ++entries;
+                last = k;
+            }
         if (entries == 1 && modulus_at(matrix, last) <= tiny_diagonal) return leading - i;
     }
     return 0;
@@ -184,7 +187,10 @@ Array<int> pair_up(const Matrix& matrix, std::span<const int> row_of) {
         for (int i = first; !std::exchange(seen[i], true); i = row_of[i]) cycle.push_back(i);
         for (size_t k = cycle.size() % 2; k < cycle.size(); k += 2) {
             const int i = cycle[k], j = cycle[k + 1];
-            if (need_each_other(matrix, i, j)) partner[i] = j, partner[j] = i;
+            if (need_each_other(matrix, i, j)) {
+                partner[i] = j;
+                partner[j] = i;
+            }
         }
     }
     return partner;

@@ -68,7 +68,9 @@ public:
 
 private:
     void find_sources(std::span<const int> columns) {
-        reaching_.clear(), ends_.clear(), sources_.clear();
+        reaching_.clear();
+        ends_.clear();
+        sources_.clear();
         for (int column : columns) {
             walk_.each_source(column, [&](int source) {
                 reaching_.push_back(source);
@@ -114,8 +116,10 @@ void climb_tree(const Analysis& analysis, int threads, Use use) {
         ++step;
         if (columns[k] > most)
             top.push_back(k);
-        else if (columns[analysis.supernodes[k].parent] > most && (gathered += columns[k]) > most / 8)
-            cuts.push_back(step), gathered = 0;
+        else if (columns[analysis.supernodes[k].parent] > most && (gathered += columns[k]) > most / 8) {
+            cuts.push_back(step);
+            gathered = 0;
+        }
     }
     cuts.push_back(count);
     for_each_piece(threads, std::ssize(cuts) - 1, 1, [&](int64_t piece, int64_t) {

@@ -93,7 +93,9 @@ private:
             home[j] = merged_[j] ? above : --k;
             if (merged_[j]) continue;
             Supernode& node = supernodes[k];
-            node.columns = pieces_[j].columns, node.rows = node.columns + count_[j] - 1, node.parent = above;
+            node.columns = pieces_[j].columns;
+            node.rows = node.columns + count_[j] - 1;
+            node.parent = above;
         }
         return home;
     }

@@ -141,7 +141,10 @@ void set_room(Record& a, Index entries, bool with_values) {
 template <class Record>
 void replace_pattern(Record& a, CsrArrays& from) noexcept {
     using Stored = decltype(a.ia);
-    a.m = from.m, a.n = from.n, a.nnz = from.nnz, a.sym = from.sym;
+    a.m = from.m;
+    a.n = from.n;
+    a.nnz = from.nnz;
+    a.sym = from.sym;
     std::free(std::exchange(a.ia, reinterpret_cast<Stored>(std::exchange(from.ia, nullptr))));
     std::free(std::exchange(a.ja, reinterpret_cast<Stored>(std::exchange(from.ja, nullptr))));
 }

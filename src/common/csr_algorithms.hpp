@@ -19,16 +19,22 @@ void sort_pairs(I* indices, V* values, Index count, Key key) {
             const V value = values[next];
             const auto own = key(index, value);
             Index k = next;
-            for (; k > 0 && own < key(indices[k - 1], values[k - 1]); --k)
-                indices[k] = indices[k - 1], values[k] = values[k - 1];
-            indices[k] = index, values[k] = value;
+            for (; k > 0 && own < key(indices[k - 1], values[k - 1]); --k) {
+                indices[k] = indices[k - 1];
+                values[k] = values[k - 1];
+            }
+            indices[k] = index;
+            values[k] = value;
         }
         return;
     }
     Scratch<std::pair<I, V>> pairs(count);
     for (Index k = 0; k < count; ++k) pairs[k] = {indices[k], values[k]};
     std::ranges::stable_sort(pairs, {}, [&](const auto& pair) { return key(pair.first, pair.second); });
-    for (Index k = 0; k < count; ++k) indices[k] = pairs[k].first, values[k] = pairs[k].second;
+    for (Index k = 0; k < count; ++k) {
+        indices[k] = pairs[k].first;
+        values[k] = pairs[k].second;
+    }
 }
 
 template <class V>
@@ -63,8 +69,10 @@ Index merge_repeats(Csr<V> a, Absorb absorb) {
         const bool repeats = i == last_row && j == a.columns[kept - 1];
         if (repeats)
             absorb(i, j, a.value(kept - 1), value);
-        else
-            last_row = i, ++kept;
+        else {
+            last_row = i;
+            ++kept;
+        }
         return !repeats;
     });
 }
@@ -79,7 +87,8 @@ void for_each_in_union(Csr<V> a, Csr<W> b, F f) {
             const Index in_a = k < a.starts[i + 1] ? a.columns[k] : absent;
             const Index in_b = l < b.starts[i + 1] ? b.columns[l] : absent;
             f(i, std::min(in_a, in_b), in_a <= in_b ? k : absent, in_b <= in_a ? l : absent);
-            k += in_a <= in_b, l += in_b <= in_a;
+            k += in_a <= in_b;
+            l += in_b <= in_a;
         }
 }
 
@@ -245,7 +254,10 @@ struct Finding {
     Index count = 0, row = 0, position = 0;
 
     void note(Index i, Index k = 0) {
-        if (count++ == 0) row = i, position = k;
+        if (count++ == 0) {
+            row = i;
+            position = k;
+        }
     }
     explicit operator bool() const { return count != 0; }
 };

@@ -147,7 +147,8 @@ struct Lanes {
             for (int i = 0; i < count; ++i) {
                 if (i & Half) continue;
                 const Vec upper = square[i], lower = square[i + Half];
-                square[i] = even_runs<h>(upper, lower), square[i + Half] = odd_runs<h>(upper, lower);
+                square[i] = even_runs<h>(upper, lower);
+                square[i + Half] = odd_runs<h>(upper, lower);
             }
             transpose<Half / 2>(square);
         }

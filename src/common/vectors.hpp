@@ -30,7 +30,10 @@ struct Vectors {
     Sum sum(Term term) const {
         auto part = [&](int64_t begin, int64_t end) {
             Sum even = 0, odd = 0;  // two chains of additions run side by side
-            for (; begin + 1 < end; begin += 2) even += term(begin), odd += term(begin + 1);
+            for (; begin + 1 < end; begin += 2) {
+                even += term(begin);
+                odd += term(begin + 1);
+            }
             return begin < end ? even + odd + term(begin) : even + odd;
         };
         if (length <= shortest_piece) return part(0, length);

@@ -1,3 +1,4 @@
+// Phase 11 as the caller sees it: the analysis goes into the handle, its figures into the control arrays.
 #include <algorithm>
 
 #include "common/failure.hpp"
@@ -14,9 +15,9 @@ bool marks_are_the_last(std::span<const int> marks, int count) {
     return std::ranges::all_of(marks.last(count), is_marked) && std::ranges::count_if(marks, is_marked) == count;
 }
 
-std::shared_ptr<const Structure> build_structure(const Job& job) {
-    const Call& call = job.call;
-    const AnalysisSettings& settings = job.settings.analysis;
+std::shared_ptr<const Structure> build_structure(const Request& request) {
+    const Call& call = request.call;
+    const AnalysisSettings& settings = request.settings.analysis;
     AnalysisOptions options = settings.options;
     OrderingConstraints& constraints = options.constraints;
 
@@ -33,11 +34,11 @@ std::shared_ptr<const Structure> build_structure(const Job& job) {
 
     AnalysisTimes times;
     structure->analysis = analyse(call.matrix(), options, times);
-    job.progress[Step::graph] = times.graph;
-    job.progress[Step::ordering] = times.matching + times.ordering;
-    job.progress[Step::symbolic] = times.symbolic;
-    job.progress[Step::lists] = times.lists;
-    job.progress.time(Step::lists, [&] { structure->plan = plan_solves(structure->analysis); });
+    request.journal[Step::graph] = times.graph;
+    request.journal[Step::ordering] = times.matching + times.ordering;
+    request.journal[Step::symbolic] = times.symbolic;
+    request.journal[Step::lists] = times.lists;
+    request.journal.time(Step::lists, [&] { structure->plan = plan_solves(structure->analysis); });
     return structure;
 }
 
@@ -60,35 +61,35 @@ void store_analysis(const Analysis& analysis, ControlRecord& record) {
     record.timing.gigaflops = analysis.operations * 1e-9;
 }
 
-void store_memory(const Job& job, const Structure& structure) {
+void store_memory(const Request& request, const Structure& structure) {
     const Analysis& analysis = structure.analysis;
-    job.solver.mem_peak_kb = saturated(job.ledger.peak_kilobytes());
-    job.solver.mem_kept_kb = saturated(job.ledger.held_kilobytes());
-    job.solver.mem_fact_kb =
-        saturated(kilobytes(factorization_bytes(analysis, analysis.type, job.settings.factor.options)) +
-                  kilobytes(solve_bytes(analysis, structure.plan, 1, job.settings.solve.options.threads)));
+    request.solver.mem_peak_kb = saturated(request.ledger.peak_kilobytes());
+    request.solver.mem_kept_kb = saturated(request.ledger.held_kilobytes());
+    request.solver.mem_fact_kb =
+        saturated(kilobytes(factorization_bytes(analysis, analysis.type, request.settings.factor.options)) +
+                  kilobytes(solve_bytes(analysis, structure.plan, 1, request.settings.solve.options.threads)));
 }
 
 }  // namespace
 
-void run_analysis(const Job& job) {
-    const Call& call = job.call;
-    const AnalysisOptions& options = job.settings.analysis.options;
-    store_entry_counts(call, job.solver);  // first, for the report of a failure
+void run_analysis(const Request& request) {
+    const Call& call = request.call;
+    const AnalysisOptions& options = request.settings.analysis.options;
+    store_entry_counts(call, request.solver);  // first, for the report of a failure
     if (is_real(call.type()) && options.matching > last_real_matching) throw Failure{Error::matching, 0};
     if (call.type() == MatrixType::real_indefinite && options.matching && options.constraints.schur)
         Dumps().write_leading_block(call, call.n - options.constraints.schur);
 
-    job.solver.adopt(call.handle, build_structure(job));
-    job.solver.settings = job.settings;
-    const Analysis& analysis = job.solver.structure()->analysis;
-    store_analysis(analysis, job.solver);
-    store_memory(job, *job.solver.structure());
+    request.solver.adopt(call.handle, build_structure(request));
+    request.solver.settings = request.settings;
+    const Analysis& analysis = request.solver.structure()->analysis;
+    store_analysis(analysis, request.solver);
+    store_memory(request, *request.solver.structure());
 
-    if (job.settings.analysis.user_perm < 0)
+    if (request.settings.analysis.user_perm < 0)
         for (int k = 0; k < call.n; ++k) call.perm[k] = analysis.perm[k] + 1;
     report_factor_entries(call, analysis);
-    call.iparam[VELDRIS_IPARAM_GIGAFLOPS] = saturated(int64_t(job.solver.timing.gigaflops));
+    call.iparam[VELDRIS_IPARAM_GIGAFLOPS] = saturated(int64_t(request.solver.timing.gigaflops));
 }
 
 }  // namespace veldris

@@ -165,7 +165,9 @@ VELDRIS_EXPORT void diag_veldris_(const int* n, const int* columns, const int* i
     PivotTally tally;
     const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
     *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, a}.run(*solves == 1, sides, tally); });
-    *positive = tally.positive, *negative = tally.negative, *log_determinant = tally.log_determinant.real();
+    *positive = tally.positive;
+    *negative = tally.negative;
+    *log_determinant = tally.log_determinant.real();
 }
 
 VELDRIS_EXPORT void c_diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const Complex* a,

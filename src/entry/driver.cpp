@@ -93,10 +93,10 @@ private:
         check_sequence(call_, *solver_);
         check_arrays(call_, *settings_);
 
-        const Job job{call_, *settings_, *solver_, ledger_, progress_};
-        if (call_.analyses()) run_analysis(job);
+        const Request request{call_, *settings_, *solver_, ledger_, journal_};
+        if (call_.analyses()) run_analysis(request);
         analysis_kilobytes_ = ledger_.held_kilobytes();
-        if (call_.phase != VELDRIS_ANALYSE) run_factorization_and_solve(job);
+        if (call_.phase != VELDRIS_ANALYSE) run_factorization_and_solve(request);
     }
 
     // For a caller that has switched the shortcut off, lacks an array, or wants more than the shortcut can do.
@@ -119,8 +119,11 @@ private:
         if (call.iparam[VELDRIS_IPARAM_USE_ENTRIES] != 1) iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] = 0;
         iparam[VELDRIS_IPARAM_USE_ENTRIES] = 1;
         iparam[VELDRIS_IPARAM_MATCHING] = is_unsymmetric(call.type());
-        call.handle = handle, call.iparam = iparam, call.dparam = nullptr;
-        call.phase = VELDRIS_ANALYSE_FACTORIZE_SOLVE, call.max_fac_store = call.matrix_number = 1;
+        call.handle = handle;
+        call.iparam = iparam;
+        call.dparam = nullptr;
+        call.phase = VELDRIS_ANALYSE_FACTORIZE_SOLVE;
+        call.max_fac_store = call.matrix_number = 1;
         const int error = Driver(call, Diagonal::like_any_matrix).run();
         Solver::release(handle);
         return error;
@@ -140,40 +143,42 @@ private:
         const bool records = solver_ && call_.phase >= 0;
         if (records) {
             lock = std::unique_lock(solver_->record_lock);
-            store_progress();
+            store_journal();
             store_memory();
         }
         if (fault_.failure.error != Error::none) status_ = report_fault(call_, fault_);
         const bool wants_report = call_.phase > 0 ? call_.message_level != 0 : call_.message_level > 0;
-        if (records && wants_report && omp_get_thread_num() == 0) print_report(call_, *solver_, progress_);
+        if (records && wants_report && omp_get_thread_num() == 0) print_report(call_, *solver_, journal_);
         return status_;
     }
 
-    void store_progress() {
+    void store_journal() {
         const double now = omp_get_wtime();
         double rest = now - start_;
-        for (const auto& seconds : progress_.seconds) rest -= seconds.value_or(0);
-        progress_[Step::rest] = std::max(rest, 0.);
-        progress_[Step::total] = now - start_;
+        for (const auto& seconds : journal_.seconds) rest -= seconds.value_or(0);
+        journal_[Step::rest] = std::max(rest, 0.);
+        journal_[Step::total] = now - start_;
         if (!settings_) return;
 
         store_settings(call_, *settings_, *solver_);
         TimingArea& timing = solver_->timing;
         for (int step = 0; step < step_count; ++step)
-            timing.seconds[step] = progress_.seconds[step].value_or(timing.seconds[step]);
-        timing.stamp = progress_.relative_residual.value_or(now);
-        solver_->nref_steps = progress_.correction_steps;
-        if (const auto& pivots = progress_.pivots) {
-            solver_->nperturbed = pivots->perturbed, solver_->npos = pivots->positive, solver_->nneg = pivots->negative;
+            timing.seconds[step] = journal_.seconds[step].value_or(timing.seconds[step]);
+        timing.stamp = journal_.relative_residual.value_or(now);
+        solver_->nref_steps = journal_.correction_steps;
+        if (const auto& pivots = journal_.pivots) {
+            solver_->nperturbed = pivots->perturbed;
+            solver_->npos = pivots->positive;
+            solver_->nneg = pivots->negative;
             timing.determinant_phase = pivots->log_determinant.imag();
             timing.log_determinant = pivots->log_determinant.real();
         }
-        if (const auto& iteration = progress_.iteration) {
+        if (const auto& iteration = journal_.iteration) {
             solver_->slot(call_.matrix_number).step_limit = solver_->cgs_step_limit = iteration->step_limit;
             solver_->cgs_checkpoint = iteration->checkpoint;
         }
         const bool succeeded = fault_.failure.error == Error::none;
-        if (progress_.relative_residual || (succeeded && call_.phase != VELDRIS_ANALYSE))
+        if (journal_.relative_residual || (succeeded && call_.phase != VELDRIS_ANALYSE))
             call_.set_dparam(VELDRIS_DPARAM_RELATIVE_RESIDUAL, timing.stamp);
     }
 
@@ -186,7 +191,7 @@ private:
             solver_->mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), held));
         } else if (analysis_kilobytes_ && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
             const int64_t added = std::max<int64_t>(held - *analysis_kilobytes_, 0);
-            solver_->mem_fact_kb = saturated((progress_.factor_is_new ? 0 : solver_->mem_fact_kb) + added);
+            solver_->mem_fact_kb = saturated((journal_.factor_is_new ? 0 : solver_->mem_fact_kb) + added);
         }
         call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = solver_->mem_peak_kb;
         call_.iparam[VELDRIS_IPARAM_KEPT_MEMORY] = solver_->mem_kept_kb;
@@ -200,7 +205,7 @@ private:
     Ledger ledger_;
     std::optional<Settings> settings_;           // once the scalars are accepted
     std::optional<int64_t> analysis_kilobytes_;  // what the ledger held when the numerical steps began
-    Progress progress_;
+    Journal journal_;
     Fault fault_{};
     int status_ = 0;
 };

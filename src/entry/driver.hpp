@@ -1,3 +1,4 @@
+// The driver takes a call through the check and its phases, and turns a failure into the error code.
 #pragma once
 
 #include "entry/call.hpp"

@@ -30,14 +30,14 @@ IterationOptions iteration_options(const SolveSettings& settings, double factor_
 
 class NumericalPhases {
 public:
-    explicit NumericalPhases(const Job& job)
-        : job_(job),
-          call_(job.call),
-          iparam_(job.call.iparam),
-          solving_(job.settings.solve),
-          structure_(*job.solver.structure()),
+    explicit NumericalPhases(const Request& request)
+        : request_(request),
+          call_(request.call),
+          iparam_(request.call.iparam),
+          solving_(request.settings.solve),
+          structure_(*request.solver.structure()),
           analysis_(structure_.analysis),
-          slot_(job.solver.slot(job.call.matrix_number)) {}
+          slot_(request.solver.slot(request.call.matrix_number)) {}
 
     void run() {
         // The input check lets types 2 and 3 follow each other, but they do not store the same entries.
@@ -62,18 +62,18 @@ private:
         if (solving_.krylov == 0) return call_.factorizes() || slot_.stale;
         if (!call_.factorizes()) return false;
         const bool is_single = slot_.factor.kind == ValueKind::single;
-        if (is_single != job_.settings.factor.options.single_precision || slot_.type != call_.type()) return true;
+        if (is_single != request_.settings.factor.options.single_precision || slot_.type != call_.type()) return true;
         if (iparam_[VELDRIS_IPARAM_DIAGNOSTIC] < 0) return true;
         return solving_.krylov > 0 && slot_.step_limit <= Slot::fresh_step_limit;
     }
 
     void factorize_now() {
-        const FactorSettings& settings = job_.settings.factor;
+        const FactorSettings& settings = request_.settings.factor;
         check_factorization(call_, settings, !call_.analyses());
         FactorOptions options = settings.options;
         if (settings.changed_values) options.changed = call_.ja + analysis_.entries;
-        job_.solver.settings = job_.settings;
-        job_.progress.factorized = true;
+        request_.solver.settings = request_.settings;
+        request_.journal.factorized = true;
         iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = 0;
         if (settings.return_order > 0) return_order(0);
 
@@ -84,7 +84,7 @@ private:
         const size_t bytes_before = slot_.factor.values.bytes();
         try {
             const std::optional<Scaling> renewed = renew_scaling();
-            slot_.seconds = job_.progress.time(
+            slot_.seconds = request_.journal.time(
                 Step::factorization, [&] { factorize_beyond_doubt(renewed ? *renewed : analysis_.scaling, options); });
         } catch (...) {
             slot_.factor.state = Factor::State::failed;
@@ -93,30 +93,30 @@ private:
             throw;
         }
         store_factor();
-        job_.progress.factor_is_new = slot_.factor.values.bytes() != bytes_before;
+        request_.journal.factor_is_new = slot_.factor.values.bytes() != bytes_before;
         if (settings.return_order == 1 && call_.type() == MatrixType::real_indefinite)
             return_order(analysis_.n - analysis_.schur);
     }
 
     void factorize_beyond_doubt(const Scaling& scaling, FactorOptions options) const {
         const Matrix matrix = call_.matrix();
-        factorize(analysis_, matrix, scaling, options, job_.solver.workspace, slot_.factor);
+        factorize(analysis_, matrix, scaling, options, request_.solver.workspace, slot_.factor);
         if (!slot_.factor.doubtful) return;
-        BorrowedWork work(job_.solver);
+        BorrowedWork work(request_.solver);
         if (confirms_inertia(matrix, factorized(), solving_.options.threads, work->solves, work->refinement)) return;
         options.after_doubt = true;
-        factorize(analysis_, matrix, scaling, options, job_.solver.workspace, slot_.factor);
+        factorize(analysis_, matrix, scaling, options, request_.solver.workspace, slot_.factor);
     }
 
     Factorized factorized() const { return {analysis_, structure_.plan, slot_.factor}; }
 
     std::optional<Scaling> renew_scaling() const {
         std::optional<Scaling> renewed;
-        job_.progress[Step::scaling] = 0;
-        if (!job_.settings.factor.rescales() || call_.analyses() || analysis_.scaling.empty()) return renewed;
-        const double seconds = job_.progress.time(
+        request_.journal[Step::scaling] = 0;
+        if (!request_.settings.factor.rescales() || call_.analyses() || analysis_.scaling.empty()) return renewed;
+        const double seconds = request_.journal.time(
             Step::scaling, [&] { renewed = rescale(call_.matrix(), analysis_, solving_.options.threads); });
-        job_.solver.show_scaling(*renewed);
+        request_.solver.show_scaling(*renewed);
         if (call_.message_level != 0)
             print_line(stdout, "\n[VELDRIS 7.2] Recomputing Scaling Vector for Numerical Factorization - %f s ",
                        seconds);
@@ -125,7 +125,7 @@ private:
 
     // A factorization has the handle to itself, so the record needs no lock.
     void store_factor() const {
-        Solver& solver = job_.solver;
+        Solver& solver = request_.solver;
         solver.update_factor_table(call_.matrix_number);
         solver.cgs_step_limit = slot_.step_limit;
         solver.schur_entries = iparam_[VELDRIS_IPARAM_SCHUR_ENTRIES] = reported_count(analysis_.schur_entries);
@@ -134,10 +134,10 @@ private:
     }
 
     void report_pivots() const {
-        PivotTally& total = job_.progress.pivots.emplace(slot_.factor.total);
+        PivotTally& total = request_.journal.pivots.emplace(slot_.factor.total);
         // A solve takes a positive count from the caller; the negative of the true one cancels it.
         const int given = iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS];
-        if (call_.phase == VELDRIS_SOLVE && !job_.progress.factorized && (given > 0 || given == -total.perturbed))
+        if (call_.phase == VELDRIS_SOLVE && !request_.journal.factorized && (given > 0 || given == -total.perturbed))
             total.perturbed = std::max(given, 0);
         iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS] = total.perturbed;
         iparam_[VELDRIS_IPARAM_POSITIVE_EIGENVALUES] = total.positive;
@@ -160,7 +160,7 @@ private:
                               (solving_.correction_steps != 0 || iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS] > 0);
         if (iterates || corrects) check_matrix_is_analysed(call_, analysis_);
 
-        BorrowedWork work(job_.solver);
+        BorrowedWork work(request_.solver);
         const int length = solving_.options.partial >= 2 ? analysis_.marked : analysis_.n;
         const size_t bytes = sizeof(double) * call_.doubles_per_value() * length * call_.columns;
         const void* b = call_.b;
@@ -186,14 +186,14 @@ private:
 
     double substitute(const System& system, BorrowedWork& work, Step step) const {
         Ledger::book_as(Allocation::numerical_work);
-        return job_.progress.time(
+        return request_.journal.time(
             step, [&] { solve(system.factorized, system.options, system.b, system.x, system.columns, work->solves); });
     }
 
     Correction correct(const System& system, BorrowedWork& work) const {
         const Correction result = correct_residuals(system, solving_.correction_steps, work->solves, work->refinement);
-        job_.progress.relative_residual = result.relative_residual;
-        job_.progress.correction_steps = iparam_[VELDRIS_IPARAM_REFINEMENT_STEPS] = result.steps;
+        request_.journal.relative_residual = result.relative_residual;
+        request_.journal.correction_steps = iparam_[VELDRIS_IPARAM_REFINEMENT_STEPS] = result.steps;
         if (result.automatic_limit) iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = after_automatic_steps;
         return result;
     }
@@ -202,18 +202,18 @@ private:
         for (;;) {
             const double solve_seconds = substitute(system, work, Step::iteration);
             const IterationOptions options = iteration_options(solving_, slot_.seconds, solve_seconds);
-            job_.progress.iteration = options;
+            request_.journal.iteration = options;
             Iteration result;
-            job_.progress.time(Step::iteration,
-                               [&] { result = iterate(system, options, work->solves, work->refinement); });
+            request_.journal.time(Step::iteration,
+                                  [&] { result = iterate(system, options, work->solves, work->refinement); });
             iparam_[VELDRIS_IPARAM_DIAGNOSTIC] = result.status == 0 ? result.steps : result.status - 10 * result.steps;
             if (result.status == 0) return;
-            if (job_.progress.factorized || solving_.krylov < 0 || !call_.factorizes()) throw iteration_failed;
+            if (request_.journal.factorized || solving_.krylov < 0 || !call_.factorizes()) throw iteration_failed;
             factorize_now();
         }
     }
 
-    const Job& job_;
+    const Request& request_;
     const Call& call_;
     int* const iparam_;
     const SolveSettings& solving_;
@@ -224,6 +224,6 @@ private:
 
 }  // namespace
 
-void run_factorization_and_solve(const Job& job) { NumericalPhases(job).run(); }
+void run_factorization_and_solve(const Request& request) { NumericalPhases(request).run(); }
 
 }  // namespace veldris

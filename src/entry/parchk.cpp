@@ -91,7 +91,8 @@ struct Values {
         double least = std::numeric_limits<double>::infinity(), largest = 0;
         for (const double* v = parts; v < parts + count * width; v += width) {
             const double size = std::max(std::abs(v[0]), std::abs(v[width - 1]));
-            least = std::min(least, size), largest = std::max(largest, size);
+            least = std::min(least, size);
+            largest = std::max(largest, size);
         }
         return {least, largest};
     }

@@ -1,3 +1,4 @@
+// The order and the matching of a handle's analysis, for the caller.
 #include "entry/entry.hpp"
 #include "entry/solver.hpp"
 

@@ -9,7 +9,7 @@
 namespace veldris {
 
 // What a call has done so far. It reaches the control record at the end, when overlapping solves take turns.
-struct Progress {
+struct Journal {
     std::array<std::optional<double>, step_count> seconds;
     bool factorized = false;
     bool factor_is_new = false;               // its memory is
@@ -30,16 +30,16 @@ struct Progress {
     }
 };
 
-struct Job {
+struct Request {
     const Call& call;
     const Settings& settings;
     Solver& solver;
     const Ledger& ledger;
-    Progress& progress;
+    Journal& journal;
 };
 
-void run_analysis(const Job& job);
-void run_factorization_and_solve(const Job& job);
+void run_analysis(const Request& request);
+void run_factorization_and_solve(const Request& request);
 
 // iparam(18), if the caller asks for it.
 inline void report_factor_entries(const Call& call, const Analysis& analysis) {

@@ -1,3 +1,4 @@
+// How the direct solver's messages reach their stream.
 #pragma once
 
 #include <cstdio>

@@ -47,12 +47,12 @@ void print_title(int phase) {
     line("=======================\n");
 }
 
-void print_times(const Progress& progress, int diagnostic) {
+void print_times(const Journal& journal, int diagnostic) {
     line("Times:\n======");
     double sum = 0;
     for (int step = 0; step < step_count; ++step) {
-        if (!progress.seconds[step]) continue;
-        const double seconds = *progress.seconds[step];
+        if (!journal.seconds[step]) continue;
+        const double seconds = *journal.seconds[step];
         if (Step(step) == Step::iteration)
             print_line(stdout, "      %s %f s cgx iterations %d", step_labels[step], seconds, diagnostic);
         else if (Step(step) == Step::total)
@@ -149,15 +149,15 @@ void print_factor(const ControlRecord& record) {
 
 }  // namespace
 
-void print_report(const Call& call, const Solver& solver, const Progress& progress) {
-    const int phase = call.phase == VELDRIS_SOLVE && progress.factorized ? VELDRIS_FACTORIZE_SOLVE : call.phase;
+void print_report(const Call& call, const Solver& solver, const Journal& journal) {
+    const int phase = call.phase == VELDRIS_SOLVE && journal.factorized ? VELDRIS_FACTORIZE_SOLVE : call.phase;
     const bool has_title = phase / 10 < clean_digit && phase % 10 <= clean_digit;
     if (!solver.msg_flag || !has_title) return;
     print_banner(solver);
     print_title(phase);
     if (phase == VELDRIS_RELEASE_FACTOR || phase % 10 == clean_digit)
         return line(" cleaned memory, deleted number of L&U-factorizations: 0\n");
-    print_times(progress, call.iparam ? call.iparam[VELDRIS_IPARAM_DIAGNOSTIC] : 0);
+    print_times(journal, call.iparam ? call.iparam[VELDRIS_IPARAM_DIAGNOSTIC] : 0);
     print_method(solver, solver.structure() ? solver.settings.analysis.options.block_size : 0);
     print_system(solver, call.columns);
     print_factor(solver);

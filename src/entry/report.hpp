@@ -6,6 +6,6 @@
 namespace veldris {
 
 // Prints nothing unless the last accepted call had messages on too.
-void print_report(const Call& call, const Solver& solver, const Progress& progress);
+void print_report(const Call& call, const Solver& solver, const Journal& journal);
 
 }  // namespace veldris

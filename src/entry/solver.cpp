@@ -26,8 +26,16 @@ void Solver::reset_record() {
     max_fac_store = capacity();
     directory.fill(absent);
     // Constants that programs which read the record expect there.
-    int_max = INT_MAX, out_unit = 6, flag16 = 1, init23 = 2, init24 = 1, cgs_blowup = 10000, tl_parts = 1;
-    timing.entries_10_11[0] = 10, timing.entries_10_11[1] = 1, timing.entry_13 = 1e-30;
+    int_max = INT_MAX;
+    out_unit = 6;
+    flag16 = 1;
+    init23 = 2;
+    init24 = 1;
+    cgs_blowup = 10000;
+    tl_parts = 1;
+    timing.entries_10_11[0] = 10;
+    timing.entries_10_11[1] = 1;
+    timing.entry_13 = 1e-30;
 }
 
 Solver* Solver::of(void** handle) {
@@ -110,7 +118,8 @@ void Solver::release_analysis(void** handle) {
     workspace = {};
     spare_work_ = {};
     structure_ = nullptr;
-    shown_matching_ = Array<int>(), shown_scaling_ = Array<double>();
+    shown_matching_ = Array<int>();
+    shown_scaling_ = Array<double>();
     update_handle(handle);
     reset_record();
     call_count(handle).store(1, std::memory_order_relaxed);

@@ -58,7 +58,10 @@ void DiagonalShift::choose_signs(const Matrix& matrix) {
         votes_.assign(pattern.n, 0);
         for (int i = 0; i < pattern.n; ++i)
             for (int k = pattern.begin(i); k < pattern.end(i); ++k)
-                if (const int j = pattern.column(k); values[k] != 0) votes_[i] -= signs_[j], votes_[j] -= signs_[i];
+                if (const int j = pattern.column(k); values[k] != 0) {
+                    votes_[i] -= signs_[j];
+                    votes_[j] -= signs_[i];
+                }
         for (int i = 0; i < pattern.n; ++i) signs_[i] = signs_[i] != 0 ? signs_[i] : sign_of(votes_[i]);
     }
 }

@@ -120,7 +120,10 @@ void take_marks(const Analysis& analysis, int32_t* changed, int threads, Array<c
             const Supernode& node = analysis.supernodes[k];
             for (int tile = node.tile; tile < node.tile_at(node.panels, 0); ++tile)
                 for (const Load& load : analysis.loads_of(tile))
-                    if (changed[load.entry] == 1) changed[load.entry] = 0, stale[k] = true;
+                    if (changed[load.entry] == 1) {
+                        changed[load.entry] = 0;
+                        stale[k] = true;
+                    }
         }
     });
 }
@@ -144,9 +147,12 @@ void mark_ancestors(const Analysis& analysis, Array<char>& stale) {
 
 bool compute(const Job& job, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
     const size_t team = workspace.schedule.prepare(job.analysis, job.stale, threads);
-    workspace.slots.resize(std::max(team, workspace.slots.size()));
-    for (Slot& slot : workspace.slots) slot.place.reserve(sizes.place), slot.scratch.reserve(sizes.scratch);
-    return compute_tiles(job, workspace.schedule, workspace.slots);
+    workspace.benches.resize(std::max(team, workspace.benches.size()));
+    for (Workbench& bench : workspace.benches) {
+        bench.place.reserve(sizes.place);
+        bench.scratch.reserve(sizes.scratch);
+    }
+    return compute_tiles(job, workspace.schedule, workspace.benches);
 }
 
 // After a runaway or a doubt: with a shifted diagonal, and if that runs away too, as at first but to the end. An
@@ -193,7 +199,9 @@ void undo_scaling(const Analysis& analysis, const Array<char>& stale, int thread
 PivotTally sum_of(const Array<PivotTally>& tallies) {
     PivotTally total;
     for (const PivotTally& tally : tallies) {
-        total.perturbed += tally.perturbed, total.positive += tally.positive, total.negative += tally.negative;
+        total.perturbed += tally.perturbed;
+        total.positive += tally.positive;
+        total.negative += tally.negative;
         total.log_determinant += tally.log_determinant;
         total.smallest = std::min(total.smallest, tally.smallest);
         total.largest = std::max(total.largest, tally.largest);
@@ -218,9 +226,12 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     const bool partial = changed && same_scaling && factor.perturbation_exponent == options.perturbation_exponent &&
                          factor.has_determinant == options.determinant && factor.shifted == 0;
     factor.state = Factor::State::failed;
-    factor.kind = kind, factor.rule = rule;
-    factor.perturbation_exponent = options.perturbation_exponent, factor.has_determinant = options.determinant;
-    factor.total = {}, factor.shifted = 0;
+    factor.kind = kind;
+    factor.rule = rule;
+    factor.perturbation_exponent = options.perturbation_exponent;
+    factor.has_determinant = options.determinant;
+    factor.total = {};
+    factor.shifted = 0;
     if (!same_shape) shape(analysis, sizes, factor);
     if (!same_scaling) factor.scaling = scaling;
     factor.scaled_as_analysed = as_analysed;
@@ -248,7 +259,7 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     factor.total.perturbed += factor.shifted;
     factor.doubtful = at_first_attempt && DiagonalShift::is_doubtful(analysis, values, largest, factor);
     if (options.determinant && kind == ValueKind::complex &&
-        is_odd(analysis.matched_row, workspace.slots[0].place.as<int>()))
+        is_odd(analysis.matched_row, workspace.benches[0].place.as<int>()))
         factor.total.log_determinant += Complex(0, std::numbers::pi);
     factor.state = Factor::State::valid;
 }

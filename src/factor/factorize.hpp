@@ -32,7 +32,7 @@ struct FactorOptions {
 // analysis, and serves all its factors, value kinds and thread counts, one call at a time.
 struct FactorWorkspace {
     numeric::Schedule schedule;
-    Array<numeric::Slot> slots;
+    Array<numeric::Workbench> benches;
     Array<char> stale;     // by supernode: is to be computed
     Buffer scaled_values;  // of the matrix, if there is a scaling
     Buffer row_sizes;      // for the thresholds of L D L'

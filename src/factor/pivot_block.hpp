@@ -234,7 +234,10 @@ private:
         int p = k;
         Real largest = 0;
         for (int i = k; i < n_; ++i)
-            if (sum_of_parts(a_(i, k)) > largest) p = i, largest = sum_of_parts(a_(i, k));
+            if (sum_of_parts(a_(i, k)) > largest) {
+                p = i;
+                largest = sum_of_parts(a_(i, k));
+            }
         return {p, k};
     }
 
@@ -252,7 +255,10 @@ private:
                 typename L::Vec sizes{};
                 for (int i = next; i < n; ++i) {
                     auto row = L::load(&a(i, left), mask);
-                    if (Subtracts) row -= L::times(a(i, k), u), L::store(row, &a(i, left), mask);
+                    if (Subtracts) {
+                        row -= L::times(a(i, k), u);
+                        L::store(row, &a(i, left), mask);
+                    }
                     if (Searches) L::raise(sizes, row);
                 }
                 for (int j = std::max(next, left); Searches && j < std::min(n, left + L::count); ++j)

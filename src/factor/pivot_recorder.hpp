@@ -77,8 +77,10 @@ private:
 
     void keep(int k, V own, V below, V inverse_own, V inverse_below) {
         const int j = first_ + k;
-        view_.d.own[j] = own, view_.d.below[j] = below;
-        view_.d_inverse.own[j] = inverse_own, view_.d_inverse.below[j] = inverse_below;
+        view_.d.own[j] = own;
+        view_.d.below[j] = below;
+        view_.d_inverse.own[j] = inverse_own;
+        view_.d_inverse.below[j] = inverse_below;
     }
 
     bool runs_away(int k, V pivot) {
@@ -89,7 +91,10 @@ private:
     }
 
     void count_sign(V v) {
-        if constexpr (!is_complex<V>) tally_.positive += v > 0, tally_.negative += !(v > 0);
+        if constexpr (!is_complex<V>) {
+            tally_.positive += v > 0;
+            tally_.negative += !(v > 0);
+        }
     }
 
     Factor& factor_;

@@ -84,7 +84,10 @@ private:
         for (vectors_ = 0; j < width && vectors_ < most_vectors;) {
             Window window{j, p_.columns[j], 0};
             const int full = std::min(width - j, L::count);
-            if (p_.columns[j + full - 1] - window.position == full - 1) window.mask = L::first(full), j += full;
+            if (p_.columns[j + full - 1] - window.position == full - 1) {
+                window.mask = L::first(full);
+                j += full;
+            }
             for (; j < width && p_.columns[j] - window.position < L::count; ++j)
                 window.mask |= L::first(1) << (p_.columns[j] - window.position) * L::parts;
             windows_[vectors_++] = window;
@@ -101,7 +104,10 @@ private:
     void pack() {
         Operand group = packed_;
         for (int v = 0, n = 0; v < vectors_; ++v, ++n) {
-            if (n == packed_vectors) group = group.after(steps_), n = 0;
+            if (n == packed_vectors) {
+                group = group.after(steps_);
+                n = 0;
+            }
             const int left = windows_[v].begin, right = windows_[v + 1].begin;
             if (p_.y_transposed) {
                 group.take_columns(n, p_.y.part(begin_, begin_ + steps_, left, right), windows_[v].mask);
@@ -136,7 +142,8 @@ private:
         V* c[H];
         unrolled<H>([&](int h) {  // the last row stands in for those that are missing
             const int i = top + std::min(h, rows - 1);
-            x[h] = &p_.x(i, begin_), c[h] = p_.target_row(i);
+            x[h] = &p_.x(i, begin_);
+            c[h] = p_.target_row(i);
         });
         Operand group = packed_;
         for (int v = 0; v < vectors; v += packed_vectors, group = group.after(steps_))

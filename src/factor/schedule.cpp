@@ -17,7 +17,8 @@ double cost_of(const Analysis& analysis, int k) {
     for (const Update& update : analysis.updates_of(k)) {
         const Supernode& source = analysis.supernodes[update.source];
         const double reached = (update.end - update.begin) * (source.rows - 0.5 * (update.begin + update.end));
-        entries += reached, multiplications += reached * source.columns;
+        entries += reached;
+        multiplications += reached * source.columns;
     }
     const double arithmetic =
         (per_entry * entries + per_multiplication * multiplications) * (is_real(analysis.type) ? 1 : 3);
@@ -28,7 +29,8 @@ double cost_of(const Analysis& analysis, int k) {
 }  // namespace
 
 void Progress::reset(const Analysis& analysis, const Array<char>& stale, bool shared) {
-    shared_ = shared, failed_ = false;
+    shared_ = shared;
+    failed_ = false;
     if (!shared) return;
     tile_done_.assign(analysis.tiles, 0);
     open_tiles_.resize(stale.size());
@@ -54,7 +56,8 @@ int Schedule::prepare(const Analysis& analysis, const Array<char>& stale, int th
 void Schedule::plan(const Analysis& analysis, int threads) {
     const int count = int(costs_.size());
     planned_threads_ = 0;
-    runs_.clear(), tiles_.clear();
+    runs_.clear();
+    tiles_.clear();
     Array<double> subtree(count + 1);  // the last is the whole forest
     for (int k = 0; k < count; ++k) subtree[analysis.supernodes[k].parent] += subtree[k] += costs_[k];
     const double limit = subtree[count] / (subtrees_per_thread * threads);
@@ -69,7 +72,8 @@ void Schedule::plan(const Analysis& analysis, int threads) {
         } else if (subtree[parent] <= limit) {
             continue;
         } else if (!runs_.empty() && runs_.back().end == begin && runs_.back().cost + subtree[k] < limit / 4) {
-            runs_.back().end = i + 1, runs_.back().cost += subtree[k];
+            runs_.back().end = i + 1;
+            runs_.back().cost += subtree[k];
         } else {
             runs_.push_back({begin, i + 1, subtree[k]});
         }

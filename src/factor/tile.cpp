@@ -52,14 +52,14 @@ class Tile {
     using V = typename K::factor;
 
 public:
-    Tile(const Job& job, const FactorView<V>& view, Progress& progress, const Slot& slot, TileId id)
+    Tile(const Job& job, const FactorView<V>& view, Progress& progress, const Workbench& bench, TileId id)
         : job_(job),
           analysis_(job.analysis),
           view_(view),
           progress_(progress),
           rule_(job.factor.rule),
-          place_(slot.place.as<int>()),
-          scratch_(slot.scratch.as<V>()),
+          place_(bench.place.as<int>()),
+          scratch_(bench.scratch.as<V>()),
           id_(id),
           node_(analysis_.supernodes[id.supernode]),
           list_(analysis_.rows_of(node_).data()),
@@ -189,7 +189,10 @@ private:
         }
         if (!progress_.await_supernode(update.source)) return false;
         const Range pivots{0, source.columns};
-        if (!is_lu(rule_)) return subtract_symmetric(source, pivots, rows, columns), true;
+        if (!is_lu(rule_)) {
+            subtract_symmetric(source, pivots, rows, columns);
+            return true;
+        }
 
         const auto subtract_part = [&](Panel<V> target, Panel<V> x, Range x_rows, Panel<V> y, Range y_rows) {
             if (x_rows.empty() || y_rows.empty()) return;
@@ -305,12 +308,12 @@ size_t scratch_bytes(const Analysis& analysis, ValueKind kind) {
     });
 }
 
-bool compute_tiles(const Job& job, Schedule& schedule, const Array<Slot>& slots) {
+bool compute_tiles(const Job& job, Schedule& schedule, const Array<Workbench>& benches) {
     return visit(job.factor.kind, [&]<class K>(K) {
         const FactorView<typename K::factor> view(job.factor, job.analysis.n);
         return schedule.run(job.analysis, job.stale, [&](TileId id, int slot) {
             const FlushToZero flush(std::is_same_v<K, SingleKind>);
-            return Tile<K>(job, view, schedule.progress(), slots[slot], id).compute();
+            return Tile<K>(job, view, schedule.progress(), benches[slot], id).compute();
         });
     });
 }

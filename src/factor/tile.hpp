@@ -11,7 +11,7 @@ namespace veldris::numeric {
 class Thresholds;
 
 // The memory of one thread.
-struct Slot {
+struct Workbench {
     Buffer place;    // by position: its row in the target's block
     Buffer scratch;  // of whichever kernel runs
 };
@@ -27,6 +27,6 @@ struct Job {
 
 // Computes the stale supernodes, with their interchanges and tallies. Returns false after a pivot that is not usable,
 // or a value of the Schur block that is not finite. No other value can be: it would have reached one of these.
-bool compute_tiles(const Job& job, Schedule& schedule, const Array<Slot>& slots);
+bool compute_tiles(const Job& job, Schedule& schedule, const Array<Workbench>& benches);
 
 }  // namespace veldris::numeric

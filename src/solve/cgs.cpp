@@ -187,7 +187,7 @@ private:
     const System& system_;
     const IterationOptions& options_;
     SolveContext& solves_;
-    const Product product_;
+    const MatrixProduct product_;
     const Vectors vectors_, all_;  // one column; all of them
     const V* b_;
     V *x_, *work_;

@@ -60,7 +60,9 @@ struct CgsStep {
             v[i] = alpha * (2. * u - w);
             x[i] += v[i];
         });
-        c.rho_old = c.rho, c.last_beta = beta, c.last_alpha = alpha;
+        c.rho_old = c.rho;
+        c.last_beta = beta;
+        c.last_alpha = alpha;
         return no_breakdown;
     }
 };

@@ -67,7 +67,7 @@ struct Traversal {
 }  // namespace
 
 template <class V>
-void Product::residual(const V* b, const V* x, V* r, int columns) const {
+void MatrixProduct::residual(const V* b, const V* x, V* r, int columns) const {
     const Pattern& pattern = matrix.pattern;
     const bool triangle = stores_triangle(matrix.type), mirrored = triangle || transposed;
     const int team = int64_t(pattern.entries()) * columns < parallel_entries ? 1 : threads;
@@ -94,7 +94,7 @@ void Product::residual(const V* b, const V* x, V* r, int columns) const {
 }
 
 template <class V>
-void Product::apply(const V* x, V* y, int columns) const {
+void MatrixProduct::apply(const V* x, V* y, int columns) const {
     residual<V>(nullptr, x, y, columns);
 }
 
@@ -106,9 +106,9 @@ double largest_entry(const Matrix& matrix) {
     return largest;
 }
 
-template void Product::apply(const double*, double*, int) const;
-template void Product::apply(const Complex*, Complex*, int) const;
-template void Product::residual(const double*, const double*, double*, int) const;
-template void Product::residual(const Complex*, const Complex*, Complex*, int) const;
+template void MatrixProduct::apply(const double*, double*, int) const;
+template void MatrixProduct::apply(const Complex*, Complex*, int) const;
+template void MatrixProduct::residual(const double*, const double*, double*, int) const;
+template void MatrixProduct::residual(const Complex*, const Complex*, Complex*, int) const;
 
 }  // namespace veldris

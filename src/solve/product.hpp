@@ -18,7 +18,7 @@ struct ColumnIndex {
     size_t bytes() const { return start.size() * sizeof(int) + entries.size() * sizeof(Entry); }
 };
 
-struct Product {
+struct MatrixProduct {
     Matrix matrix;
     bool transposed = false;  // general storage only; never conjugated
     int threads = 1;

@@ -11,8 +11,8 @@
 namespace veldris {
 namespace {
 
-constexpr double least_gain = 0.9;    // a step that leaves more of the residual is no progress
-constexpr int patience = 3;           // steps that are made even without progress
+constexpr double least_gain = 0.9;    // a step that leaves more of the residual is no finished
+constexpr int patience = 3;           // steps that are made even without finished
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
 constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
@@ -39,7 +39,7 @@ void print_step(int step, const Norms& norm, double change) {
 template <class V>
 Correction correct(const System& system, int steps, SolveContext& solves, RefinementContext& context) {
     const Vectors all{int64_t(system.matrix.pattern.n) * system.columns, system.options.threads};
-    const Product product{system.matrix, system.options.transposed, system.options.threads, &context.index};
+    const MatrixProduct product{system.matrix, system.options.transposed, system.options.threads, &context.index};
     Ledger::book_as(Allocation::refinement);
     context.vectors.reserve(all.length * sizeof(V));
     const V* b = static_cast<const V*>(system.b);
@@ -93,7 +93,7 @@ Correction correct_residuals(const System& system, int steps, SolveContext& solv
 bool confirms_inertia(const Matrix& matrix, const Factorized& factorized, int threads, SolveContext& solves,
                       RefinementContext& context) {
     const Vectors all{matrix.pattern.n, threads};
-    const Product product{matrix, false, threads, &context.index};
+    const MatrixProduct product{matrix, false, threads, &context.index};
     Ledger::book_as(Allocation::refinement);
     context.vectors.reserve(2 * all.length * sizeof(double));
     double *error = context.vectors.as<double>(), *d = error + all.length;

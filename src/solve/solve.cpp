@@ -40,7 +40,10 @@ Stages stages_of(int code, PivotRule rule) {
         case -23: stages = {false, true, root, true, false, true}; break;
         default: stages.backward = !has_diagonal(rule), stages.forward = stages.backward && code < 0;
     }
-    if (!has_diagonal(rule)) stages.diagonal = none, stages.condenses = false;
+    if (!has_diagonal(rule)) {
+        stages.diagonal = none;
+        stages.condenses = false;
+    }
     return stages;
 }
 
@@ -61,7 +64,7 @@ Complex pivot_at(const Factorized& system, int position) {
 struct Arrangement {
     int groups, threads;
     bool shares_groups;
-    size_t progress_bytes, spare_bytes, vector_bytes;
+    size_t finished_bytes, spare_bytes, vector_bytes;
 
     Arrangement(const Analysis& analysis, const SolvePlan& plan, int columns, int width, int most, bool marked_only) {
         constexpr double least_cost = 100'000;  // of all groups, for threads to be started
@@ -76,13 +79,13 @@ struct Arrangement {
             shares_groups = in_tree >= by_groups;
         }
         const size_t row = width * (is_real(analysis.type) ? sizeof(double) : sizeof(Complex));
-        progress_bytes = in_lines(plan.tasks.size() * sizeof(int));
+        finished_bytes = in_lines(plan.tasks.size() * sizeof(int));
         spare_bytes = in_lines(analysis.widest_pivot_block * row);
         vector_bytes = in_lines((size_t(plan.work_rows) + analysis.schur) * row);
     }
 
     int vectors() const { return shares_groups ? 1 : std::min(groups, threads); }
-    size_t spare_at(int slot) const { return progress_bytes + slot * spare_bytes; }
+    size_t spare_at(int slot) const { return finished_bytes + slot * spare_bytes; }
     size_t vector_at(int number) const { return spare_at(threads) + number * vector_bytes; }
     size_t bytes() const { return vector_at(vectors()); }
 };
@@ -188,7 +191,7 @@ private:
             });
         each_piece(left_out, a_.n, clear);
         if (conjugates) each_piece(first_, a_.n, conjugate_rows);
-        sweep.progress = {finished, 2 * number + 2};
+        sweep.finished = {finished, 2 * number + 2};
         if (stages_.backward) perform(worker, sweeper.backward, sweep, false);
         if (conjugates) each_piece(first_, a_.n, conjugate_rows);
 

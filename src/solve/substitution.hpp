@@ -17,9 +17,9 @@ namespace veldris {
 
 // One copy of a product for all its callers. The panel goes in pieces: read back from the stack as a whole, it would
 // wait for the stores that built it.
-template <class Isa, auto Product, class Stored, class... Vectors>
+template <class Isa, auto Kernel, class Stored, class... Vectors>
 void call_for(const Stored* data, int rows, int columns, int stride, Vectors... vectors) {
-    with_vectors(Isa(), [&](Isa) { Product({data, rows, columns, stride}, vectors...); });
+    with_vectors(Isa(), [&](Isa) { Kernel({data, rows, columns, stride}, vectors...); });
 }
 
 template <class Stored, class Isa, class Products, bool Forward>
@@ -60,7 +60,7 @@ private:
     bool flipped() const { return Forward == reads_u_; }
     const Supernode& supernode(int k) const { return a_.supernodes[plan_.supernodes[k]]; }
     Block below(const Supernode& s) const { return reads_u_ ? factor_.upper(s) : factor_.lower(s); }
-    void await_position(int j) const { sweep_.progress.await(plan_.owner[j]); }
+    void await_position(int j) const { sweep_.finished.await(plan_.owner[j]); }
 
     // ---- Tasks
 
@@ -76,7 +76,7 @@ private:
             strip(supernode(task.first), task.top, task.bottom);
         else
             run_of_supernodes(task.first, task.last);
-        sweep_.progress.finish(number);
+        sweep_.finished.finish(number);
     }
 
     void run_of_supernodes(int first, int last) const {
@@ -93,7 +93,7 @@ private:
         for (int k = task.parcels; k < task.parcels_end; ++k) {
             const Parcel& parcel = plan_.parcels[k];
             if (parcel.source < sweep_.first_task) continue;
-            sweep_.progress.await(parcel.source);
+            sweep_.finished.await(parcel.source);
             for (int row = parcel.begin; row < parcel.end; ++row) work_[plan_.addressee[row - a_.n]] += work_[row];
         }
     }

@@ -12,10 +12,10 @@
 namespace veldris {
 
 // Which tasks have finished the running sweep. A thread that works alone needs no such record.
-class Progress {
+class FinishedTasks {
 public:
-    Progress() = default;
-    Progress(int* last_sweeps, int sweep) : last_sweeps_(last_sweeps), sweep_(sweep) {}
+    FinishedTasks() = default;
+    FinishedTasks(int* last_sweeps, int sweep) : last_sweeps_(last_sweeps), sweep_(sweep) {}
 
     void finish(int task) const {
         if (last_sweeps_) std::atomic_ref(last_sweeps_[task]).store(sweep_, std::memory_order_release);
@@ -36,7 +36,7 @@ struct Sweep {
     double* spare;  // this thread's own: rows for a pivot block
     bool transposed;
     int first_task = 0;  // those before it take no part
-    Progress progress{};
+    FinishedTasks finished{};
 };
 
 // The sweeps for one kind of stored value and one width. None of them conjugates an entry of L.

@@ -52,7 +52,8 @@ int move_in_squares(Isa, const ColumnGroup& given, int begin, int end, RouteOf r
         double scales[L::count];
         unrolled<L::count>([&](int i) {
             const Route way = route(begin + i / Parts);
-            rows[i] = group.row(way.position) + i % Parts * group.width, scales[i] = way.scale;
+            rows[i] = group.row(way.position) + i % Parts * group.width;
+            scales[i] = way.scale;
         });
         const int coming = std::min(begin + lead, end - entries);
         for (int side = 0; side < group.width; side += L::count) {

@@ -34,7 +34,8 @@ TEST(Matching, LeavesTheSchurBlockInPlace) {
     for (int type : {11, 13, -2, -4, 6}) {
         SCOPED_TRACE(type);
         Solver solver(from_rows(type, rows));
-        solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(38) = 2;
+        solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
+        solver.iparam(38) = 2;
         ASSERT_EQ(solver.call(12), 0);
         const Orders orders = orders_of(solver);
         EXPECT_EQ(orders.matching, solver.problem.triangular() ? orders.order : (Indices{1, 0, 2, 3, 4}));
@@ -102,7 +103,8 @@ TEST(Matching, NewValuesGetANewScalingIfAsked) {
         for (int pivoting : {1, 2, 3}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", iparam(21) = " << pivoting);
             Solver solver(grid(type, 20, 20));
-            solver.iparam(11) = solver.iparam(13) = 1, solver.iparam(21) = pivoting;
+            solver.iparam(11) = solver.iparam(13) = 1;
+            solver.iparam(21) = pivoting;
             ASSERT_EQ(solver.call(12), 0);
             Random random(2);
             Vector factor(solver.problem.n);
@@ -129,7 +131,9 @@ TEST(SaddlePoint, PairsLeaveNoPivotToPerturb) {
                                                     << matching << ", ordering " << method << ", width " << width);
                     Solver solver(renumbered(constrained_grid(type, side, constraints, 4), place), 2);
                     solver.iparam(11) = solver.iparam(21) = 1;
-                    solver.iparam(2) = method, solver.iparam(13) = matching, solver.iparam(30) = width;
+                    solver.iparam(2) = method;
+                    solver.iparam(13) = matching;
+                    solver.iparam(30) = width;
                     const auto solution = solver.solve(13);
                     ASSERT_EQ(solution.error, 0);
                     EXPECT_EQ(solver.iparam(14), 0);
@@ -150,7 +154,8 @@ TEST(SaddlePoint, RefinementMakesUpForAMissingMatching) {
 
 TEST(SaddlePoint, AConstraintWithoutVariablesStaysSingle) {
     Solver solver(from_rows(-2, {{1e12, 0, 1e3, 0}, {0, 1e-20, 1e-6, 0}, {1e3, 1e-6, 0, 0}, {0, 0, 0, -1e-9}}));
-    solver.iparam(11) = solver.iparam(21) = 1, solver.iparam(13) = 3;
+    solver.iparam(11) = solver.iparam(21) = 1;
+    solver.iparam(13) = 3;
     ASSERT_EQ(solver.call(12), 0);
     const Indices position = inverse(orders_of(solver).order);
     EXPECT_EQ(std::abs(position[1] - position[2]), 1);

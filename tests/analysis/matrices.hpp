@@ -57,7 +57,10 @@ inline Orders orders_of(Solver& solver) {
 // Row and column i become row and column place[i].
 inline Problem renumbered(const Problem& problem, const Indices& place) {
     std::vector<Entry> entries = entries_of(problem);
-    for (Entry& e : entries) e.row = place[e.row], e.column = place[e.column];
+    for (Entry& e : entries) {
+        e.row = place[e.row];
+        e.column = place[e.column];
+    }
     return from_entries(problem.type, problem.n, std::move(entries));
 }
 

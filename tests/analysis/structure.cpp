@@ -62,7 +62,8 @@ TEST(Counts, AreExactWhereNothingIsMerged) {
     for (const auto& [what, problem, width, entries, gigaflops] : cases) {
         SCOPED_TRACE(what);
         Solver solver(problem);
-        solver.iparam(2) = 0, solver.iparam(30) = width;
+        solver.iparam(2) = 0;
+        solver.iparam(30) = width;
         ASSERT_EQ(solver.call(11), 0);
         EXPECT_EQ(solver.iparam(18), entries);
         EXPECT_EQ(solver.iparam(19), gigaflops);
@@ -74,7 +75,8 @@ TEST(Counts, CoverTheFillWithFewZeros) {
         for (int method : {0, 2, 4}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", ordering " << method);
             Solver solver(grid(type, 15, 14, 13));
-            solver.iparam(2) = method, solver.iparam(30) = 1;
+            solver.iparam(2) = method;
+            solver.iparam(30) = 1;
             ASSERT_EQ(solver.call(11), 0);
             const int64_t lower = true_fill(solver.problem, orders_of(solver));
             const int64_t fill = type == 2 ? lower : 2 * lower - solver.problem.n;
@@ -93,7 +95,8 @@ TEST(Counts, GoBeyond32Bits) {
     std::vector<Entry> entries;
     for (int j = 0; j < n; ++j) entries.push_back({0, j, 1});
     Solver solver(from_entries(2, n, entries));
-    solver.iparam(5) = 1, solver.iparam(30) = 8;
+    solver.iparam(5) = 1;
+    solver.iparam(30) = 8;
     std::iota(solver.perm.begin(), solver.perm.end(), 1);
     ASSERT_EQ(solver.call(11), 0);
     EXPECT_EQ(solver.iparam(18), -(int64_t(n) * (n + 8) / 2 + 1000) / 1000);
@@ -120,7 +123,8 @@ TEST(Order, IsTheSameForEveryNumberOfThreads) {
         for (int method : {2, 3}) {
             auto run = [&](int threads) {
                 Solver solver(problem, threads);
-                solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(2) = method;
+                solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
+                solver.iparam(2) = method;
                 const auto solution = solver.solve(13);
                 EXPECT_LT(solution.backward_error, 1e-13);
                 return std::tuple(orders_of(solver).order, solver.iparam(18), solution.x);
@@ -137,7 +141,9 @@ TEST(Order, OfTheCallerStaysAsItIs) {
         Solver solver(type == -2 ? constrained_grid(-2, 12, 30, 1) : with_blocks(grid(type, 8, 8), 2, 3), 4);
         const Indices given = Random(5).shuffle(solver.problem.n);
         std::ranges::transform(given, solver.perm.begin(), [](int v) { return v + 1; });
-        solver.iparam(5) = solver.iparam(13) = solver.iparam(21) = 1, solver.iparam(53) = 2, solver.iparam(54) = 3;
+        solver.iparam(5) = solver.iparam(13) = solver.iparam(21) = 1;
+        solver.iparam(53) = 2;
+        solver.iparam(54) = 3;
         EXPECT_LT(solver.solve(13).backward_error, 1e-13);
         EXPECT_EQ(orders_of(solver).order, given);
     }
@@ -175,7 +181,9 @@ private:
 
 Vector solve_with_hints(const Problem& problem, int block_size, int dense) {
     Solver s(problem, 2);
-    s.iparam(53) = block_size, s.iparam(54) = dense, s.iparam(13) = 1;
+    s.iparam(53) = block_size;
+    s.iparam(54) = dense;
+    s.iparam(13) = 1;
     const ReadOnly ia(problem.ia), ja(problem.ja);
     Vector b = random_vector(problem), x(b.size());
     const int one = 1, phase = 13;
@@ -203,7 +211,8 @@ TEST(Hints, RightOrWrongNeverChangeTheSolution) {
 TEST(Hints, CostNoFill) {
     auto entries = [](int block_size, int dense) {
         Solver solver(with_blocks(grid(2, 30, 30), 3, 4));
-        solver.iparam(53) = block_size, solver.iparam(54) = dense;
+        solver.iparam(53) = block_size;
+        solver.iparam(54) = dense;
         EXPECT_EQ(solver.call(11), 0);
         return solver.iparam(18);
     };

@@ -90,7 +90,10 @@ Lists irregular(int nx, int ny, int nz = 1) {
             edges.push_back(random() % 2 ? std::pair(v, v - nx - 1) : std::pair(v - 1, v - nx));
     std::vector<int> name = identity(n);
     std::ranges::shuffle(name, random);
-    for (auto& [v, w] : edges) v = name[v], w = name[w];
+    for (auto& [v, w] : edges) {
+        v = name[v];
+        w = name[w];
+    }
     return {n, edges};
 }
 

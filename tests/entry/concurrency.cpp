@@ -76,11 +76,16 @@ TEST(Threads, WithAHandleEachShareReadOnlyArrays) {
                 Solver solver(problem, 2);
                 solver.problem.a = other_values(problem, caller);
                 const ReadOnly a(solver.problem.a);
-                solver.iparam(2) = caller % 5, solver.iparam(28) = caller == 7, solver.iparam(13) = 1 + caller % 4;
-                solver.iparam(11) = solver.iparam(8) = 1, solver.iparam(53) = solver.iparam(54) = caller % 3;
+                solver.iparam(2) = caller % 5;
+                solver.iparam(28) = caller == 7;
+                solver.iparam(13) = 1 + caller % 4;
+                solver.iparam(11) = solver.iparam(8) = 1;
+                solver.iparam(53) = solver.iparam(54) = caller % 3;
                 solver.iparam(21) = type == -2 ? 2 : 0;
                 Arguments arguments(solver, 13);
-                arguments.ia = ia.data(), arguments.ja = ja.data(), arguments.a = a.data();
+                arguments.ia = ia.data();
+                arguments.ja = ja.data();
+                arguments.a = a.data();
                 const int team = omp_get_max_threads();
                 for (int phase : {13, 23}) {
                     arguments.phase_value = phase;
@@ -106,7 +111,11 @@ Vector solve_as(int caller, Solver& solver) {
     Arguments p(solver, 33);
     p.columns = 1 + caller % 5;
     Vector b = random_vector(solver.problem, p.columns, caller), x(b.size());
-    p.matrix_number = &number, p.iparam = iparam, p.dparam = dparam, p.b = b.data(), p.x = x.data();
+    p.matrix_number = &number;
+    p.iparam = iparam;
+    p.dparam = dparam;
+    p.b = b.data();
+    p.x = x.data();
     EXPECT_EQ(p.call(), caller == 15 ? -7 : 0) << "caller " << caller;
     return x;
 }
@@ -117,7 +126,8 @@ TEST(Threads, SolveAtOnceWithOneHandleAsEachWouldAlone) {
         Solver solver(grid(type, 12, 12, 10), 4);
         solver.max_fac_store = 2;
         ASSERT_EQ(solver.call(12), 0);
-        solver.matrix_number = 2, solver.iparam(29) = 1;
+        solver.matrix_number = 2;
+        solver.iparam(29) = 1;
         ASSERT_EQ(solver.call(22), 0);
         std::vector<Vector> alone;
         for (int caller = 0; caller < callers; ++caller) alone.push_back(solve_as(caller, solver));
@@ -149,7 +159,8 @@ TEST(Threads, UseAndReleaseCopiesOfAnAnalysisIndependently) {
         std::ranges::copy(handles[caller], solver.handle);
         std::ranges::copy(iparams[caller], solver.integers);
         EXPECT_EQ(dparams[caller][0], 7);
-        solver.max_fac_store = 2, solver.matrix_number = 1 + caller % 2;
+        solver.max_fac_store = 2;
+        solver.matrix_number = 1 + caller % 2;
         if (caller > 0) solver.problem.a = other_values(solver.problem, caller);
         EXPECT_TRUE(solves(solver, 33));  // a copy has no factor yet, and so computes its own
     });

@@ -20,7 +20,8 @@ TEST(CopyOfAnAnalysis, GivesTheBitsOfItsSourceAndOutlivesIt) {
         SCOPED_TRACE(type);
         Solver source(grid(type, 9, 8), 4), target(source.problem);
         set(source, entries);
-        source.max_fac_store = 2, source.dparam(64) = 7;
+        source.max_fac_store = 2;
+        source.dparam(64) = 7;
         const Vector expected = source.solve(13).x;
         copy_analysis(source, target);
         EXPECT_THAT(target.integers, testing::ElementsAreArray(source.integers));
@@ -32,7 +33,8 @@ TEST(CopyOfAnAnalysis, GivesTheBitsOfItsSourceAndOutlivesIt) {
 
         source.problem = grid(2, 3, 3);
         ASSERT_EQ(source.call(12), 0);
-        target.matrix_number = 2, target.iparam(3) = 3;
+        target.matrix_number = 2;
+        target.iparam(3) = 3;
         EXPECT_EQ(target.solve(23).x, expected);
         veldris_delete_symbolic_factor_single(target.handle, target.integers);
         EXPECT_TRUE(is_empty(target.handle));
@@ -54,7 +56,8 @@ TEST(CopyOfAnAnalysis, OfNoneIsNoneAndOntoItselfIsNothing) {
 
 Output expand(Problem& p) {
     const int room = 2 * p.entries() - p.n;
-    p.ja.resize(room), p.a.resize(room * p.width());
+    p.ja.resize(room);
+    p.a.resize(room * p.width());
     return output_of([&] { symcsr_to_fullcsr_(&p.n, p.ia.data(), p.ja.data(), p.a.data(), &p.type); });
 }
 

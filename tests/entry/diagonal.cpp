@@ -31,8 +31,10 @@ TEST(Diagonal, IsSolvedAndCountedWithoutAnyState) {
         for (int columns : {1, 3}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << columns << " columns");
             Solver solver(diagonal(type, {4, {-2, 1}, {0.25, 3}}));
-            solver.iparam(15) = solver.iparam(20) = solver.iparam(22) = solver.iparam(23) = 7, solver.dparam(33) = 7;
-            solver.iparam(6) = 1, solver.message_level = 1;
+            solver.iparam(15) = solver.iparam(20) = solver.iparam(22) = solver.iparam(23) = 7;
+            solver.dparam(33) = 7;
+            solver.iparam(6) = 1;
+            solver.message_level = 1;
             const Vector given = random_vector(solver.problem, columns);
             Vector b = given, x(b.size());
             const Output output = output_of([&] { EXPECT_EQ(solver.call(33, b.data(), x.data(), columns), 0); });
@@ -55,7 +57,11 @@ TEST(Diagonal, IsSolvedAndCountedWithoutAnyState) {
 TEST(Diagonal, OfAMillionRowsIsSharedAmongThreads) {
     const int n = 1000001;
     Problem problem{11, n, {1}, {}, {}};
-    for (int i = 1; i <= n; ++i) problem.ia.push_back(i + 1), problem.ja.push_back(i), problem.a.push_back(i);
+    for (int i = 1; i <= n; ++i) {
+        problem.ia.push_back(i + 1);
+        problem.ja.push_back(i);
+        problem.a.push_back(i);
+    }
     Solver solver(std::move(problem), 8);
     Vector b = solver.problem.a, x(n);
     EXPECT_EQ(solver.call(13, b.data(), x.data()), 0);
@@ -82,7 +88,8 @@ TEST(Diagonal, NamesTheRowThatItCannotUse) {
         for (int phase : {12, 13, 22}) EXPECT_EQ(call(phase), c.row_code);
         for (int phase : {23, 33}) EXPECT_EQ(call(phase), -7);
 
-        solver.iparam(32) = 2, solver.message_level = 1;  // past the shortcut, only solves look at the rows
+        solver.iparam(32) = 2;  // past the shortcut, only solves look at the rows
+        solver.message_level = 1;
         EXPECT_EQ(call(12), 0);
         const std::string row = std::to_string(std::abs(c.row_code));
         EXPECT_THAT(output_of([&] { EXPECT_EQ(call(33), -7); }).err,
@@ -110,7 +117,8 @@ TEST(Diagonal, WithPermutedColumnsIsSolvedInPlaceAndTransposed) {
             for (int transposed : {0, 1}) {
                 SCOPED_TRACE(testing::Message() << "type " << type << ", route " << route << ", " << transposed);
                 Solver solver(diagonal(type, {2, {3, 1}, -5, 7}, 1));
-                solver.iparam(32) = route, solver.iparam(12) = transposed;
+                solver.iparam(32) = route;
+                solver.iparam(12) = transposed;
                 ASSERT_EQ(solver.call(12), 0);
                 const Vector b = random_vector(solver.problem, 2);
                 Vector x = b;
@@ -139,7 +147,8 @@ TEST(Diagonal, IsDividedOnlyOnceByAllStagesTogether) {
 
 TEST(Diagonal, StaysInsideCompactColumns) {
     Solver solver(diagonal(-2, {1, 2, 3, -4}));
-    solver.iparam(31) = 2, solver.perm = {0, 1, 0, 1};
+    solver.iparam(31) = 2;
+    solver.perm = {0, 1, 0, 1};
     Vector b{1, 1}, x{7, 7, 7, 7};
     EXPECT_EQ(solver.call(13, b.data(), x.data()), 0);
     EXPECT_THAT(x, ElementsAre(0.5, -0.25, 7, 7));

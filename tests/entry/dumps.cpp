@@ -59,9 +59,11 @@ std::string lines(std::initializer_list<int> values) {
 }
 
 TEST_F(Dumps, HoldWhatThePhaseReadsAndItsFirstSolution) {
-    ask_for("MAT"), ask_for("SOL");
+    ask_for("MAT");
+    ask_for("SOL");
     Solver solver(from_rows(2, {{4, 2}, {2, 5}}));
-    solver.iparam(5) = 1, solver.perm = {1, 2};
+    solver.iparam(5) = 1;
+    solver.perm = {1, 2};
     ASSERT_EQ(solver.call(11), 0);
     ASSERT_EQ(solver.call(22), 0);
     ASSERT_EQ(solver.solve(33, {2, -3, 9, 9}).error, 0);
@@ -76,9 +78,12 @@ TEST_F(Dumps, HoldWhatThePhaseReadsAndItsFirstSolution) {
 }
 
 TEST_F(Dumps, OfComplexValuesHoldPairsAndMirrorWithoutConjugating) {
-    ask_for("MAT"), ask_for("MTX"), ask_for("SOL");
+    ask_for("MAT");
+    ask_for("MTX");
+    ask_for("SOL");
     Solver solver(from_rows(4, {{1, {0, 1}}, {0, 2}}));
-    solver.iparam(5) = 1, solver.perm = {1, 2};
+    solver.iparam(5) = 1;
+    solver.perm = {1, 2};
     ASSERT_EQ(solver.solve(13, {0, 2, 3, 1}).error, 0);
     const auto z = [](int real, int imaginary) { return digit(real) + " " + digit(imaginary); };
     EXPECT_THAT(
@@ -92,7 +97,8 @@ TEST_F(Dumps, OfComplexValuesHoldPairsAndMirrorWithoutConjugating) {
 }
 
 TEST_F(Dumps, ComeBeforeEveryCheckAndTakeThePrefixCutToFit) {
-    ask_for("MTX"), ask_for("PREFIX", std::string(200, 'p'));
+    ask_for("MTX");
+    ask_for("PREFIX", std::string(200, 'p'));
     Solver solver(from_rows(11, {{1, 2}, {0, 3}}));
     solver.problem.ja[1] = 7;
     EXPECT_EQ(solver.call(11), -7);
@@ -117,7 +123,9 @@ TEST_F(Dumps, OfTheBlockAheadOfASchurComplement) {
 TEST_F(Dumps, AreLeftOutWhereTheyCannotBeMadeSafely) {
     Solver solver(grid(2, 3, 3));
     ASSERT_EQ(solver.call(12), 0);
-    ask_for("MAT"), ask_for("MTX"), ask_for("SOL");
+    ask_for("MAT");
+    ask_for("MTX");
+    ask_for("SOL");
     for (int n : {-5, 1000}) {
         Arguments arguments(solver, 33);
         arguments.neqns = &n;
@@ -134,7 +142,8 @@ TEST_F(Dumps, AreLeftOutWhereTheyCannotBeMadeSafely) {
 TEST_F(Dumps, StayInsideCompactColumns) {
     ask_for("SOL");
     Solver solver(grid(2, 3, 3));
-    solver.iparam(31) = 2, solver.perm[4] = 1;
+    solver.iparam(31) = 2;
+    solver.perm[4] = 1;
     for (int phase : {13, 33}) {
         Vector b{0}, x{7};
         EXPECT_EQ(solver.call(phase, b.data(), x.data()), 0);

@@ -16,7 +16,9 @@ TEST(Factors, OfDifferentMatricesLiveSideBySide) {
         SCOPED_TRACE(testing::Message() << "type " << c.type << ", pivoting " << c.pivoting);
         Solver solver(grid(c.type, 9, 8), 2);
         solver.max_fac_store = 3;
-        solver.iparam(21) = c.pivoting, solver.iparam(8) = -99, solver.iparam(33) = 1;
+        solver.iparam(21) = c.pivoting;
+        solver.iparam(8) = -99;
+        solver.iparam(33) = 1;
         if (c.pivoting == 2) solver.iparam(11) = solver.iparam(13) = 1;
         ASSERT_EQ(solver.call(11), 0);
 
@@ -75,7 +77,8 @@ TEST(Factors, NoneIsLeftByAFailureAndGoodValuesNeedNoNewAnalysis) {
         solver.iparam(10) = 8;
         EXPECT_TRUE(solves(solver, 23));
         EXPECT_EQ(solver.iparam(23), 48);
-        solver.problem.type = 2, solver.problem.a = good;
+        solver.problem.type = 2;
+        solver.problem.a = good;
         EXPECT_TRUE(solves(solver, 23));
     }
 }
@@ -118,7 +121,8 @@ TEST(Analysis, RemembersTheRoomForFactorsAndNotTheLastRequest) {
     Solver solver(grid(2, 4, 4));
     solver.iparam(6) = 2;
     EXPECT_EQ(solver.call(11), -7);
-    solver.iparam(6) = 0, solver.max_fac_store = 3;
+    solver.iparam(6) = 0;
+    solver.max_fac_store = 3;
     ASSERT_EQ(solver.call(11), 0);
     solver.max_fac_store = 1;
     EXPECT_TRUE(solves(solver, 13));
@@ -140,7 +144,8 @@ TEST(Analysis, ShowsItsMatchingAndTheLatestScalingInTheHandle) {
     EXPECT_THAT(matching(), testing::ElementsAre(2, 1));
     EXPECT_THAT((Vector{scaled(0, 1), scaled(1, 0)}), testing::Each(testing::DoubleEq(1)));
 
-    solver.problem.a = {1, 7, 500, 0.5}, solver.iparam(21) = 2;
+    solver.problem.a = {1, 7, 500, 0.5};
+    solver.iparam(21) = 2;
     ASSERT_EQ(solver.call(22), 0);
     EXPECT_THAT((Vector{scaled(0, 1), scaled(1, 0)}), testing::Each(testing::DoubleNear(1, 1e-14)));
 
@@ -195,7 +200,9 @@ TEST(Settings, ForStorageOnDiskOrOnNodesFactorizeInCore) {
         for (const auto& [disk, two_level, nodes] :
              {std::tuple{1, 0, 0}, {-1, 0, 0}, {40, 1, 0}, {0, 2, 4}, {0, 9, -1}}) {
             Solver solver(grid(type, 12, 12), 4);
-            solver.iparam(50) = disk, solver.iparam(51) = two_level, solver.iparam(52) = nodes;
+            solver.iparam(50) = disk;
+            solver.iparam(51) = two_level;
+            solver.iparam(52) = nodes;
             EXPECT_TRUE(solves(solver, 13)) << type << " " << disk << " " << two_level;
         }
 }
@@ -206,7 +213,8 @@ TEST(Settings, ARetryInDoublePrecisionIsAccurateEvenIfFactorsAreKept) {
         solver.iparam(29) = 1;
         const auto single = solver.solve(13);
         EXPECT_THAT(single.backward_error, testing::AllOf(testing::Gt(1e-10), testing::Lt(1e-5)));
-        solver.iparam(29) = 0, solver.iparam(4) = krylov;
+        solver.iparam(29) = 0;
+        solver.iparam(4) = krylov;
         ASSERT_EQ(solver.call(22), 0);
         solver.iparam(4) = 0;
         Arguments arguments(solver, 33);
@@ -221,7 +229,8 @@ TEST(Solution, GoesIntoBIfAskedAndMayShareItsArray) {
         for (const auto& [steps, krylov] : {std::pair{0, 0}, {2, 0}, {-2, 0}, {0, -141}}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", steps " << steps << ", CGS " << krylov);
             Solver solver(grid(type, 6, 6));
-            solver.iparam(8) = steps, solver.iparam(4) = krylov;
+            solver.iparam(8) = steps;
+            solver.iparam(4) = krylov;
             const Vector given = random_vector(solver.problem, 3);
             Vector b = given, x(b.size());
             ASSERT_EQ(solver.call(13, b.data(), x.data(), 3), 0);
@@ -231,7 +240,9 @@ TEST(Solution, GoesIntoBIfAskedAndMayShareItsArray) {
 
             EXPECT_EQ(solver.call(33, b.data(), b.data(), 3), 0);
             EXPECT_EQ(b, expected);
-            solver.iparam(6) = 1, b = given, x.assign(x.size(), 0);
+            solver.iparam(6) = 1;
+            b = given;
+            x.assign(x.size(), 0);
             EXPECT_EQ(solver.call(33, b.data(), x.data(), 3), 0);
             EXPECT_EQ(b, expected);
             EXPECT_EQ(x, expected);
@@ -301,7 +312,8 @@ TEST(Order, ComesBackInPermWhenAsked) {
     ASSERT_EQ(solver.call(22), 0);
     EXPECT_THAT(solver.perm, testing::ElementsAre(3, 2, 1));
 
-    solver.perm = unwritten, solver.problem.type = 2;
+    solver.perm = unwritten;
+    solver.problem.type = 2;
     EXPECT_EQ(solver.call(22), -4);
     EXPECT_EQ(solver.perm, analysed);
 }

@@ -98,7 +98,8 @@ TEST(Queries, NeedNoOtherArgument) {
 
 TEST(Queries, TheMarkInTheFirstEntryHidesSomeOthers) {
     Solver solver(grid(-2, 5, 5));
-    solver.iparam(29) = 1, solver.iparam(38) = 3;
+    solver.iparam(29) = 1;
+    solver.iparam(38) = 3;
     EXPECT_EQ(solver.call(-2), 18);
     EXPECT_TRUE(solves(solver, 13));  // in double precision, and for all unknowns
     solver.iparam(1) = 1;

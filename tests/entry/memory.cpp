@@ -15,12 +15,18 @@ std::atomic<int64_t> doomed{-1};  // the allocation of this number fails
 void* allocate(size_t bytes) noexcept {
     if (allocations++ == doomed) return nullptr;
     void* memory = std::malloc(std::max<size_t>(bytes, 1));
-    if (memory) ++blocks_held, bytes_held += malloc_usable_size(memory);
+    if (memory) {
+        ++blocks_held;
+        bytes_held += malloc_usable_size(memory);
+    }
     return memory;
 }
 
 void release(void* memory) noexcept {
-    if (memory) --blocks_held, bytes_held -= malloc_usable_size(memory);
+    if (memory) {
+        --blocks_held;
+        bytes_held -= malloc_usable_size(memory);
+    }
     std::free(memory);
 }
 
@@ -140,7 +146,8 @@ TEST(Memory, ACopyOrAnExpansionThatLacksItChangesNothing) {
     }
     for (int number = 0, failed = true; failed; ++number) {
         Problem p = source.problem;
-        p.ja.resize(2 * p.entries()), p.a.resize(2 * p.entries());
+        p.ja.resize(2 * p.entries());
+        p.a.resize(2 * p.entries());
         failed = with_failing_allocation(
             number, [&] { symcsr_to_fullcsr_(&p.n, p.ia.data(), p.ja.data(), p.a.data(), &p.type); });
         EXPECT_EQ(p.ia == source.problem.ia, failed);
@@ -150,7 +157,9 @@ TEST(Memory, ACopyOrAnExpansionThatLacksItChangesNothing) {
 TEST(Memory, IsAsItWasAfterAThousandCycles) {
     const auto cycle = [](int k) {
         Solver solver(grid(all_types[k % 9], 7, 7), 1 + k % 2);
-        solver.iparam(2) = k % 5, solver.iparam(8) = k / 2 % 2, solver.max_fac_store = 3;
+        solver.iparam(2) = k % 5;
+        solver.iparam(8) = k / 2 % 2;
+        solver.max_fac_store = 3;
         for (int phase : {-1, 0}) EXPECT_EQ(solver.call(phase), 0);  // nothing to release, nothing to allocate
         EXPECT_TRUE(is_empty(solver.handle));
         for (int phase : {13, 13, 23}) {
@@ -177,7 +186,10 @@ TEST(Memory, IsNotAllocatedByRepeatedFactorizationsAndSolves) {
         Arguments arguments(solver, 13);
         ASSERT_EQ(arguments.call(), 0);
         const int64_t before = allocations;
-        for (int phase : {22, 33, 23}) arguments.phase_value = phase, arguments.call();
+        for (int phase : {22, 33, 23}) {
+            arguments.phase_value = phase;
+            arguments.call();
+        }
         EXPECT_EQ(allocations - before, 0) << "type " << type;
         EXPECT_EQ(arguments.error_value, 0);
     }

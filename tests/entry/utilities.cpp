@@ -48,9 +48,12 @@ TEST(Utilities, TheThreadQueryRemindsOnceAndEndsNoProcess) {
         dup2(STDERR_FILENO, STDOUT_FILENO);
         int unset, eight, none;
         unsetenv("OMP_NUM_THREADS");
-        get_proc_veldris_(&unset), get_proc_veldris_(&unset);
-        setenv("OMP_NUM_THREADS", "8,2", true), get_proc_veldris_(&eight);
-        setenv("OMP_NUM_THREADS", "many", true), get_proc_veldris_(&none);
+        get_proc_veldris_(&unset);
+        get_proc_veldris_(&unset);
+        setenv("OMP_NUM_THREADS", "8,2", true);
+        get_proc_veldris_(&eight);
+        setenv("OMP_NUM_THREADS", "many", true);
+        get_proc_veldris_(&none);
         std::_Exit(unset == omp_get_max_threads() && eight == 8 && none == 0 ? 0 : 1);
     };
     EXPECT_EXIT(ask(), testing::ExitedWithCode(0),

@@ -114,7 +114,8 @@ void try_wrong_call(const WrongCall& wrong, int message_level) {
 
     // Only an attempt at a new analysis costs the old one.
     solver.problem = grid(2, 3, 3);
-    solver.max_fac_store = solver.matrix_number = 1, solver.message_level = 0;
+    solver.max_fac_store = solver.matrix_number = 1;
+    solver.message_level = 0;
     std::ranges::copy(iparam, solver.integers);
     EXPECT_TRUE(solves(solver, wrong.before && wrong.phase / 10 != 1 ? 33 : 13));
 }
@@ -141,20 +142,30 @@ TEST(WrongInput, IsFoundAnywhereInALargePatternAndAlwaysTheSame) {
 TEST(Arguments, ThatAPhaseDoesNotNeedMayBeNull) {
     Solver solver(grid(2, 3, 3));
     Arguments p(solver, 11);
-    p.a = p.b = p.x = nullptr, p.nb = p.message_level = p.perm = nullptr, p.dparam = nullptr;
+    p.a = p.b = p.x = nullptr;
+    p.nb = p.message_level = p.perm = nullptr;
+    p.dparam = nullptr;
     EXPECT_EQ(p.call(), 0);
 
-    p.phase_value = 22, p.a = solver.problem.a.data(), solver.iparam(33) = 1;
+    p.phase_value = 22;
+    p.a = solver.problem.a.data();
+    solver.iparam(33) = 1;
     EXPECT_EQ(p.call(), 0);
 
-    p.phase_value = 33, p.a = p.ia = p.ja = nullptr;
-    p.nb = &p.columns, p.b = p.right_side.data(), p.x = p.solution.data();
+    p.phase_value = 33;
+    p.a = p.ia = p.ja = nullptr;
+    p.nb = &p.columns;
+    p.b = p.right_side.data();
+    p.x = p.solution.data();
     EXPECT_EQ(p.call(), 0);
     EXPECT_LT(backward_error(solver.problem, p.solution, p.right_side), accurate);
 
-    p.phase_value = 0, p.b = p.x = nullptr, p.nb = p.mtype = p.neqns = p.max_fac_store = p.iparam = nullptr;
+    p.phase_value = 0;
+    p.b = p.x = nullptr;
+    p.nb = p.mtype = p.neqns = p.max_fac_store = p.iparam = nullptr;
     EXPECT_EQ(p.call(), 0);
-    p.phase_value = -1, p.matrix_number = nullptr;
+    p.phase_value = -1;
+    p.matrix_number = nullptr;
     EXPECT_EQ(p.call(), 0);
     EXPECT_TRUE(is_empty(solver.handle));
 }

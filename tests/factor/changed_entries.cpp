@@ -11,7 +11,8 @@ struct Marking : Solver {
     Marking(Problem p, Method method, int threads) : Solver(std::move(p), threads) {
         method.apply(*this);
         problem.ja.resize(2 * problem.entries());
-        iparam(8) = -99, iparam(33) = iparam(41) = 1;
+        iparam(8) = -99;
+        iparam(33) = iparam(41) = 1;
     }
     int& mark(int entry) { return problem.ja[problem.entries() + entry]; }
     int marks() { return int(std::count(problem.ja.begin() + problem.entries(), problem.ja.end(), 1)); }
@@ -54,7 +55,8 @@ TEST(ChangedEntries, LeaveUnmarkedValuesUnread) {
         Marking solver(grid(type, 30, 30), {type}, 1);
         ASSERT_EQ(solver.call(11), 0);
         const auto before = solver.results();
-        solver.problem.a[0] *= 2, solver.mark(0) = 2;  // only 1 is a mark
+        solver.problem.a[0] *= 2;  // only 1 is a mark
+        solver.mark(0) = 2;
         EXPECT_TRUE(solver.results() == before);
         EXPECT_EQ(solver.mark(0), 2);
         solver.mark(0) = 1;
@@ -103,7 +105,8 @@ TEST(ChangedEntries, StartAfreshAfterAFailureOrWithOtherOptions) {
 TEST(ChangedEntries, AreIgnoredByCholesky) {
     Marking solver(grid(2, 20, 20), {2}, 1);
     ASSERT_EQ(solver.call(12), 0);
-    solver.problem.a[0] *= 2, solver.mark(5) = 1;
+    solver.problem.a[0] *= 2;
+    solver.mark(5) = 1;
     EXPECT_LT(solver.solve(23).backward_error, 1e-14);
     EXPECT_EQ(solver.marks(), 1);
 }

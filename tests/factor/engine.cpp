@@ -41,7 +41,9 @@ TEST(Factorization, IsAccurateWithoutRefinementAndHasTheSameBitsOnAnyTeam) {
             SCOPED_TRACE(testing::Message() << method << ", " << shape.pairs << " pairs");
             Solver solver(random_problem(method, shape.pairs, shape.neighbours), 4);
             method.apply(solver);
-            solver.iparam(8) = -99, solver.iparam(30) = shape.pivot_width, solver.iparam(33) = 1;
+            solver.iparam(8) = -99;
+            solver.iparam(30) = shape.pivot_width;
+            solver.iparam(33) = 1;
             if (method.bunch_kaufman) solver.iparam(13) = 1;
             if (method.type == 1 || method.type == 3 || shape.pairs == 150) keep_order(solver);
             ASSERT_EQ(solver.call(11), 0);
@@ -77,7 +79,8 @@ TEST(Factorization, GivesTheDeterminantOfTheCallersMatrixWithoutTheSchurBlock) {
                 Solver solver(random_problem(method, pairs, 2));
                 for (double& value : solver.problem.a) value *= method.single_precision ? 1e10 : 1e170;
                 method.apply(solver);
-                solver.iparam(33) = 1, solver.iparam(38) = schur;
+                solver.iparam(33) = 1;
+                solver.iparam(38) = schur;
                 if (method.bunch_kaufman) solver.iparam(11) = solver.iparam(13) = 1;
                 if (method.type == 1 || method.type == 3) keep_order(solver);
                 ASSERT_EQ(solver.call(12), 0);
@@ -102,7 +105,8 @@ TEST(Factorization, RefusesValuesThatAreNotFiniteAndRecovers) {
             SCOPED_TRACE(testing::Message() << method << ", " << threads << " threads, Schur block " << schur);
             Solver solver(grid(method.type, side, side, side), threads);
             method.apply(solver);
-            solver.iparam(11) = 0, solver.iparam(38) = schur;
+            solver.iparam(11) = 0;
+            solver.iparam(38) = schur;
             ASSERT_EQ(solver.call(11), 0);
             const double too_large = method.single_precision ? 1e39 : std::numeric_limits<double>::infinity();
             for (const auto& [row, column] : places)

@@ -28,7 +28,8 @@ TEST(Pivots, InertiaOfASaddlePointDoesNotDependOnItsUnits) {
 // So large that the threads share the work of finding the thresholds.
 TEST(Pivots, ThresholdsDoNotDependOnTheTeam) {
     Solver solver(saddle_point(200, 170, 1, 6000), 1);
-    solver.iparam(2) = 4, solver.iparam(8) = -99;
+    solver.iparam(2) = 4;
+    solver.iparam(8) = -99;
     const auto alone = solver.solve(13);
     ASSERT_GT(solver.iparam(14), 0);
     solver.iparam(3) = 8;
@@ -104,8 +105,11 @@ TEST(Pivots, SinglePrecisionIsShiftedWhereItsInertiaIsUnsure) {
     for (const auto& [side, scaling, bunch_kaufman, sound] : cases) {
         SCOPED_TRACE(testing::Message() << "side " << side << ", scaling " << scaling << ", 2x2 " << bunch_kaufman);
         Solver solver(control_problem(side));
-        solver.iparam(11) = scaling, solver.iparam(13) = 1, solver.iparam(21) = bunch_kaufman;
-        solver.iparam(29) = 1, solver.iparam(8) = 10;
+        solver.iparam(11) = scaling;
+        solver.iparam(13) = 1;
+        solver.iparam(21) = bunch_kaufman;
+        solver.iparam(29) = 1;
+        solver.iparam(8) = 10;
         const Vector b = multiply(solver.problem, random_vector(solver.problem));
         const auto alone = solver.solve(13, b);
         EXPECT_EQ(alone.error, 0);
@@ -160,7 +164,9 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         Solver solver(from_rows(c.method.type, c.rows));
         c.method.apply(solver);
         keep_order(solver);
-        solver.iparam(10) = c.exponent, solver.iparam(11) = solver.iparam(13) = 0, solver.iparam(33) = 1;
+        solver.iparam(10) = c.exponent;
+        solver.iparam(11) = solver.iparam(13) = 0;
+        solver.iparam(33) = 1;
         EXPECT_EQ(solver.call(12), c.error);
         if (c.error != 0) continue;
         EXPECT_EQ(solver.iparam(14), c.perturbed);

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "ZEPH/corelib/smat_utils.hpp"
+#include "ZEPH/corelib/matrices/smat_utils.hpp"
 
 namespace {
 

@@ -169,7 +169,9 @@ void expect_pieces_solve(const std::string& name, Piece<V>* both, Piece<V>* lowe
     for (auto [rows, cols, lda, ldb, argument] :
          {std::array{-1, -1, n, n, 2}, {n, -1, 0, n, 3}, {n, 1, n - 1, 0, 5}, {n, 1, n, n - 1, 8}, {0, 1, 1, 1, 0}}) {
         Dense b = x;
-        b.m = rows, b.n = cols, b.ld = ldb;
+        b.m = rows;
+        b.n = cols;
+        b.ld = ldb;
         EXPECT_EQ(call(both, b, lda), -argument);
         EXPECT_EQ(std::exchange(complaint, ""), argument ? routine + " " + std::to_string(argument) : "");
         EXPECT_EQ(b.values, x.values);
@@ -220,7 +222,8 @@ TEST(Lu, FactorsMultiplyToTheMatrix) {
 
 TEST(Lu, PanelsHaveEightyColumns) {
     Dense a = random_matrix('s', 81, 81);
-    a(79, 79) = 50, a(80, 80) = 100;
+    a(79, 79) = 50;
+    a(80, 80) = 100;
     EXPECT_EQ(factor("sgetrf_p", a).ipiv[0], 80);
     EXPECT_EQ(factor("sgetf2", a).ipiv[0], 81);
 }
@@ -363,7 +366,9 @@ TEST(Failures, InvalidSizesGoToXerbla) {
                  {"zgetc2", -1, -1, 0, 0, ""}};
     for (const auto& [name, m, n, lda, info, told] : cases) {
         Dense a{{0, 1}, {1, 0}};
-        a.m = m, a.n = n, a.ld = lda;
+        a.m = m;
+        a.n = n;
+        a.ld = lda;
         const Factored f = factor(name, a);
         EXPECT_EQ(f.info, info) << name;
         EXPECT_EQ(std::exchange(complaint, ""), told);

@@ -42,11 +42,16 @@ TEST(Vectors, UpdatesWriteTheRightArgument) {
     const double alpha = 10;
     double x = 1, y = 2, z = 0;
     auto expect = [&](std::array<double, 3> values) { EXPECT_EQ((std::array{x, y, z}), values); };
-    pvrmxay_(&n, &alpha, &x, &y), expect({1, 12, 0});
-    pvrxayx_(&n, &alpha, &x, &y), expect({22, 12, 0});
-    pvaxyrz_(&n, &x, &y, &z), expect({22, 12, 34});
-    pvsxyry_(&n, &x, &y), expect({22, -10, 34});
-    pvaxyry_(&n, &x, &y), expect({22, 12, 34});
+    pvrmxay_(&n, &alpha, &x, &y);
+    expect({1, 12, 0});
+    pvrxayx_(&n, &alpha, &x, &y);
+    expect({22, 12, 0});
+    pvaxyrz_(&n, &x, &y, &z);
+    expect({22, 12, 34});
+    pvsxyry_(&n, &x, &y);
+    expect({22, -10, 34});
+    pvaxyry_(&n, &x, &y);
+    expect({22, 12, 34});
 }
 
 TEST(Vectors, SumsTakeNoRootAndNoConjugate) {

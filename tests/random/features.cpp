@@ -80,9 +80,13 @@ public:
     Trial(Dice& dice, int type, int groups, int size, bool bunch_kaufman)
         : dice_(dice), solver_(crossed_matrix(dice, type, groups, size, bunch_kaufman)), n_(groups * size) {
         solver_.max_fac_store = 2;
-        solver_.iparam(2) = dice.below(5), solver_.iparam(53) = size;  // no separator cuts a group
-        solver_.iparam(11) = dice.below(2), solver_.iparam(13) = dice.below(3);
-        solver_.iparam(21) = bunch_kaufman, solver_.iparam(29) = dice.one_in(4), solver_.iparam(33) = 1;
+        solver_.iparam(2) = dice.below(5);  // no separator cuts a group
+        solver_.iparam(53) = size;
+        solver_.iparam(11) = dice.below(2);
+        solver_.iparam(13) = dice.below(3);
+        solver_.iparam(21) = bunch_kaufman;
+        solver_.iparam(29) = dice.one_in(4);
+        solver_.iparam(33) = 1;
         solver_.iparam(38) = dice.one_in(2) ? size * dice.below(groups) : 0;
         leading_ = n_ - solver_.iparam(38);
         solver_.iparam(31) = has_marks_ = dice.one_in(2);
@@ -97,7 +101,8 @@ public:
         Vector values[] = {solver_.problem.a, solver_.problem.a};
         for (int round = 0; round < 6 && !testing::Test::HasFailure(); ++round) {
             const int number = round < 2 ? round : dice_.below(2);
-            solver_.matrix_number = number + 1, solver_.problem.a = values[number];
+            solver_.matrix_number = number + 1;
+            solver_.problem.a = values[number];
             if (round < 2 || dice_.one_in(2)) change_and_factorize();
             values[number] = solver_.problem.a;
             solve();
@@ -109,9 +114,11 @@ private:
         Problem& p = solver_.problem;
         for (int changes = dice_.below(4); changes--;) {
             const int k = dice_.below(p.entries());
-            p.a[k * p.width()] *= 1.25, p.ja[p.entries() + k] = 1;
+            p.a[k * p.width()] *= 1.25;
+            p.ja[p.entries() + k] = 1;
         }
-        solver_.iparam(3) = dice_.among({1, 3, 8}), solver_.iparam(41) = !dice_.one_in(3);
+        solver_.iparam(3) = dice_.among({1, 3, 8});
+        solver_.iparam(41) = !dice_.one_in(3);
         ASSERT_EQ(solver_.call(22), 0);
         std::fill(p.ja.begin() + p.entries(), p.ja.end(), 0);
         EXPECT_EQ(solver_.iparam(14), 0);
@@ -125,7 +132,9 @@ private:
         const Problem& p = solver_.problem;
         const std::vector<int> chains[] = {{0}, {0}, {1, 2}, {-1, -2, -3}}, &stages = chains[dice_.below(4)];
         const int partial = has_marks_ ? dice_.below(3) : 0, columns = dice_.among({1, 1, 3, 9, 20});
-        solver_.iparam(31) = partial, solver_.iparam(12) = dice_.below(2), solver_.iparam(3) = dice_.among({1, 3, 8});
+        solver_.iparam(31) = partial;
+        solver_.iparam(12) = dice_.below(2);
+        solver_.iparam(3) = dice_.among({1, 3, 8});
         const Reference reference(p, leading_, solver_.iparam(12) && !p.triangular());
         const bool condenses = stages.size() > 1 && (p.type < 0 || p.type == 6);
         const auto counts = [&](int i) { return partial == 0 || solver_.perm[i]; };

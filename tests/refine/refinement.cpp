@@ -99,7 +99,9 @@ TEST(Refinement, SameBitsForEveryNumberOfThreads) {
         Solver solver(grid(c.type, 300, 230), 4);
         ASSERT_EQ(solver.call(12), 0);
         change_diagonal(solver.problem, 1e-4);
-        solver.iparam(4) = c.iteration, solver.iparam(8) = 8, solver.iparam(12) = c.transposed;
+        solver.iparam(4) = c.iteration;
+        solver.iparam(8) = 8;
+        solver.iparam(12) = c.transposed;
         const auto parallel = solver.solve(33);
         EXPECT_LT(parallel.backward_error, 1e-13);
         solver.iparam(3) = 1;
@@ -204,7 +206,8 @@ TEST(Iteration, PrintsItsSteps) {
     };
     for (const auto& c : cases) {
         Solver solver(grid(c.type, 5, 5));
-        solver.iparam(4) = c.iteration, solver.iparam(8) = c.steps;
+        solver.iparam(4) = c.iteration;
+        solver.iparam(8) = c.steps;
         ASSERT_EQ(solver.call(12), 0);
         change_diagonal(solver.problem, 0.01);
         solver.message_level = 1;

@@ -42,11 +42,16 @@ inline Problem shuffled(const Problem& problem, double largest_factor) {
     std::mt19937 engine(3);
     std::vector<int> row(problem.n);
     std::vector<double> factor(problem.n);
-    for (int i = 0; i < problem.n; ++i)
-        row[i] = i, factor[i] = std::pow(largest_factor, std::uniform_real_distribution(-1., 1.)(engine));
+    for (int i = 0; i < problem.n; ++i) {
+        row[i] = i;
+        factor[i] = std::pow(largest_factor, std::uniform_real_distribution(-1., 1.)(engine));
+    }
     std::shuffle(row.begin(), row.end(), engine);
     std::vector<Entry> entries = entries_of(problem);
-    for (Entry& e : entries) e.value *= factor[e.row], e.row = row[e.row];
+    for (Entry& e : entries) {
+        e.value *= factor[e.row];
+        e.row = row[e.row];
+    }
     return from_entries(problem.type, problem.n, entries);
 }
 

@@ -86,7 +86,10 @@ TEST_P(Sweeps, KeepColumnsAndCallsApart) {
     const Vector dense = random_vector(problem), before = solved(solver, dense);
 
     Vector b(5 * length);  // the first column stays zero
-    b[1 * length + 700] = NAN, b[2 * length + 5] = 1, b[3 * length + 900] = INFINITY, b[5 * length - 1] = 1e200;
+    b[1 * length + 700] = NAN;
+    b[2 * length + 5] = 1;
+    b[3 * length + 900] = INFINITY;
+    b[5 * length - 1] = 1e200;
     const Vector x = solved(solver, b);
     EXPECT_TRUE(column(problem, x, 0) == Vector(length));
     for (int k : {2, 4}) {

@@ -34,7 +34,10 @@ struct Lists {
     Lists(int size, const Edges& edges) : n(size) {
         std::vector<std::vector<int>> lists(n);
         for (auto [v, w] : edges)
-            if (v != w) lists[v].push_back(w), lists[w].push_back(v);
+            if (v != w) {
+                lists[v].push_back(w);
+                lists[w].push_back(v);
+            }
         for (std::vector<int>& list : lists) {
             std::ranges::sort(list);
             std::ranges::unique_copy(list, std::back_inserter(adjncy));
@@ -77,7 +80,10 @@ inline Lists cliques(int count, int size, bool chained = false) {
 inline Lists random_graph(int n, int edge_count) {
     Edges edges(edge_count);
     std::mt19937 random(1);
-    for (auto& [v, w] : edges) v = int(random() % n), w = int(random() % n);
+    for (auto& [v, w] : edges) {
+        v = int(random() % n);
+        w = int(random() % n);
+    }
     return {n, edges};
 }
 

@@ -1,10 +1,31 @@
+// Every test program runs in a fresh folder of its own, since the library writes its files into the current one.
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
 
 // OpenBLAS hands its work buffers from thread to thread under locks that the thread sanitizer cannot see.
 extern "C" const char* __tsan_default_suppressions() { return "race:libopenblas.so\n"; }
 
 int main(int argc, char** argv) {
+    namespace fs = std::filesystem;
+    std::string program = fs::canonical("/proc/self/exe");  // a death test starts it again, from the new folder
+    argv[0] = program.data();
+
+    // That child stays in its parent's folder.
+    constexpr char inherited[] = "VELDRIS_TEST_FOLDER";
+    const bool owns_folder = !std::getenv(inherited);
+    std::string folder = fs::temp_directory_path() / "veldris-test-XXXXXX";
+    if (owns_folder) {
+        if (!mkdtemp(folder.data())) throw std::system_error(errno, std::generic_category(), folder);
+        fs::current_path(folder);
+        setenv(inherited, folder.c_str(), 1);
+    }
+
     testing::InitGoogleTest(&argc, argv);
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a forked child cannot use its parent's OpenMP threads
-    return RUN_ALL_TESTS();
+    const int status = RUN_ALL_TESTS();
+    if (owns_folder) fs::remove_all(folder);
+    return status;
 }

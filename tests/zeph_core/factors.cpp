@@ -58,7 +58,10 @@ TEST(Sorting, RowsKeepTheOrderOfRepeatedColumns) {
             Integers keys = Random(n).permutation(n);
             const Own a = smat_new_nnz(1, n, n, SMAT_COMPLEX_GENERAL);
             a->ia[1] = n;
-            for (uint32_t k = 0; k < n; ++k) a->ja[k] = keys[k] / 3, set_value(a->a, k, true, Complex(keys[k] / 3, k));
+            for (uint32_t k = 0; k < n; ++k) {
+                a->ja[k] = keys[k] / 3;
+                set_value(a->a, k, true, Complex(keys[k] / 3, k));
+            }
             const Own unmoved = smat_copy(a);
             sort(a, 0, 1);
             sort(unmoved, 0, 0);

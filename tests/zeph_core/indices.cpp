@@ -124,11 +124,16 @@ TEST(Heap, FollowsAPlainTableOfPriorities) {
             heap->prio[item] = queued[item] += 3;
             pq_heap_shiftup(heap, heap->invperm->p[item]);
         } else if (action == 3 || queued[item] < 0) {
-            pq_inc1(heap, item), ++queued[item];
+            pq_inc1(heap, item);
+            ++queued[item];
         } else {
-            pq_dec1(heap, item), --queued[item];
+            pq_dec1(heap, item);
+            --queued[item];
         }
-        if (step % 1000 == 500) prioq_clear(heap), queued.clear();
+        if (step % 1000 == 500) {
+            prioq_clear(heap);
+            queued.clear();
+        }
         ASSERT_EQ(heap->size, queued.size());
         ASSERT_EQ(heap->invperm->p[item] >= 0, queued.contains(item));
     }

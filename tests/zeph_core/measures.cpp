@@ -137,7 +137,8 @@ TEST(Checks, NameEachFault) {
 
 TEST(Checks, OfABlockMatrix) {
     const Own b = bmat_new_from_smat(matrix({{1, 1}, {0, 0}}), 1);
-    b->ja[0] = 2, b->nzb = 3;
+    b->ja[0] = 2;
+    b->nzb = 3;
     EXPECT_EQ(log_of([&] { EXPECT_FALSE(bmat_check_ia(b) || bmat_check_ja(b)); }),
               "ERROR: ia[    2] (      2) <= ia[    1] (      2)\nERROR: Matrix has 1 non-increasing rows.\n"
               "ERROR: Matrix nzb not consistent! ia[2]=2, nzb=3.\n"

@@ -236,10 +236,15 @@ TEST(BlockMatrix, BlocksScalingAndPatterns) {
 TEST(BlockMatrix, FilledByTheCaller) {
     const Own b = bmat_new_nzb(2, 2, 2, 1, 0);
     bmat_realloc(b, 2);
-    for (int k = 0; k < 8; ++k) b->a[k] = k + 1, b->ja[k / 4] = k / 4, b->ia[k / 4 + 1] = k / 4 + 1;
+    for (int k = 0; k < 8; ++k) {
+        b->a[k] = k + 1;
+        b->ja[k / 4] = k / 4;
+        b->ia[k / 4 + 1] = k / 4 + 1;
+    }
     const Own empty = bmat_new(2, 2, 2, 0);
     const Own wrapped = bmat_new_from(2, 2, 2, b->ia, b->ja, b->a, 0);
-    b->ia = b->ja = nullptr, b->a = nullptr;
+    b->ia = b->ja = nullptr;
+    b->a = nullptr;
     EXPECT_EQ(values(Own(linop_vecmul(nullptr, &wrapped->op, vector_of({1, 0, 0, 1})))), (Values{1, 3, 6, 8}));
     EXPECT_EQ(bmat_get_ij_block(wrapped, 0, 1), nullptr);
     EXPECT_EQ(dense(Own(bmat_to_smat(empty, 0))), Table(4, Values(4)));

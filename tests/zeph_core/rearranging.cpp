@@ -44,7 +44,8 @@ TEST(Copy, IsDeepAndKeepsTheHeaderButNotTheInertia) {
 TEST(Room, ForAFactorIsFourteenTimesTheEntries) {
     const Own factor = Lmat_new_nnz(3, 3, 10, SMAT_COMPLEX_GENERAL);
     ASSERT_EQ(factor->nnz, 140u);
-    factor->ja[139] = 0, factor->a[279] = 0;
+    factor->ja[139] = 0;
+    factor->a[279] = 0;
 }
 
 TEST(ThereAndBack, Transposing) {
@@ -69,7 +70,8 @@ TEST(ThereAndBack, IndexBase) {
         smat_to_fortran_indexing(a);
         const Own wrapped = a->is_complex ? smat_new_from_cpx(a->m, a->n, a->ia, a->ja, a->a, a->sym, 1)
                                           : smat_new_from(a->m, a->n, a->ia, a->ja, a->a, s.type, 1);
-        a->ia = a->ja = nullptr, a->a = nullptr;
+        a->ia = a->ja = nullptr;
+        a->a = nullptr;
         expect_same(wrapped, s);
     });
 }

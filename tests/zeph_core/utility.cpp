@@ -79,8 +79,12 @@ TEST(Utility, CompletingTheDiagonalAddsRepeatedEntries) {
 TEST(Utility, AComplexMatrixFilledByTheCaller) {
     const Matrix a(smat_new_nnz_cpx(1, 50, 1, 0));
     ASSERT_TRUE(!a->is_complex && smat_realloc_cpx(a.get(), 50));
-    a->is_complex = 1, a->ia[1] = 50;
-    for (int k = 0; k < 50; ++k) a->ja[k] = 49 - k, set_value(a->a, k, true, Complex(1, 49 - k));
+    a->is_complex = 1;
+    a->ia[1] = 50;
+    for (int k = 0; k < 50; ++k) {
+        a->ja[k] = 49 - k;
+        set_value(a->a, k, true, Complex(1, 49 - k));
+    }
     ZEPHVELD_smat_col_index* index = ZEPHVELD_smat_col_index_new(a.get());
     EXPECT_TRUE(index->col_start[50] == 50 && index->csr_pos[0] == 49);
     ZEPHVELD_smat_col_index_free(index);

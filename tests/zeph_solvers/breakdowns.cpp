@@ -109,7 +109,10 @@ TEST(Breakdown, NoMethodCallsAFailureASuccess) {
         Values b(n);
         for (size_t i = 0; i < n; ++i) {
             b[i] = draw();
-            for (size_t j = 0; j <= i; ++j) rows[i][j] = draw(), rows[j][i] = seed % 2 ? rows[i][j] : draw();
+            for (size_t j = 0; j <= i; ++j) {
+                rows[i][j] = draw();
+                rows[j][i] = seed % 2 ? rows[i][j] : draw();
+            }
         }
         const auto a = matrix_of(rows);
         const auto p = preconditioner(seed % 5 == 0 ? "DIAG" : "DUMMY", *a);

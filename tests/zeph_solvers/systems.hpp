@@ -50,7 +50,10 @@ inline Held<smat> matrix_of(const Rows& rows) {
     a->nnz = 0;
     for (uint32_t i = 0; i < a->m; a->ia[++i] = a->nnz)
         for (uint32_t j = 0; j < a->n; ++j)
-            if (rows[i][j] != 0) a->ja[a->nnz] = j, a->a[a->nnz++] = rows[i][j];
+            if (rows[i][j] != 0) {
+                a->ja[a->nnz] = j;
+                a->a[a->nnz++] = rows[i][j];
+            }
     return a;
 }
 
@@ -169,7 +172,8 @@ inline Outcome solve(const std::string& name, const smat& a, const Values& b, co
     const auto x = vector_of(start.empty() ? Values(b.size()) : start, a.is_complex);
     const auto best = vector_of(Values(b.size(), NAN), a.is_complex), rhs = vector_of(b, a.is_complex);
     solver record{};
-    record.relres = NAN, record.iters = -1;
+    record.relres = NAN;
+    record.iters = -1;
     int status = 99;
     const int count = method.run({options, &a, x.get(), best.get(), rhs.get(), &record, &status});
     EXPECT_EQ(record.iters, count);

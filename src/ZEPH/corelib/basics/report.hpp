@@ -1,0 +1,61 @@
+// Messages and timing of the iterative library, and the conventions of its core:
+//
+// - The records are the plain C structs of include/zeph. Inside, they are passed by reference and held by Owned<T>.
+// - Each source ends with its exported functions. Code inside the library calls the functions of this namespace only.
+// - Every ending of the process goes through stop (common/stop.hpp), so a StopGuard can turn it into an exception.
+#pragma once
+
+#include <chrono>
+
+#include "common/owned.hpp"
+#include "zeph/report.h"
+
+namespace veldris::zeph {
+
+// Whether messages of this level are written. Each one opens and closes the log file: ask before computing for one.
+inline bool logs(int level) { return _zeph_debug_level >= level; }
+
+void log_error(const char* format, ...) ZEPH_PRINTF(1, 2);
+void log_warning(const char* format, ...) ZEPH_PRINTF(1, 2);
+void log_statistics(const char* format, ...) ZEPH_PRINTF(1, 2);
+void log_iteration(const char* format, ...) ZEPH_PRINTF(1, 2);  // level 2
+void log_blank_line();                                          // a statistics line with the prefix alone
+void clear_log();
+
+// The name under which a source file checks contracts and writes debug messages:
+//     constexpr Source here{"src/ZEPH/corelib/vec"};
+struct Source : Contracts {
+    constexpr explicit Source(const char* name) : Contracts{name} {}
+    void debug(const char* format, ...) const ZEPH_PRINTF(2, 3);  // level 2; the format brings its own newline
+};
+
+// Logs the text as an error, then stops.
+[[noreturn]] void give_up(Ending ending, const char* text);
+[[noreturn]] void not_implemented();
+
+// A setup that cannot go on, though nobody broke a contract: its matrix or its parameters do not suit the method.
+struct Refusal {};
+
+// Logs the text as an error, and throws a Refusal.
+[[noreturn]] void refuse(const char* format, ...) ZEPH_PRINTF(1, 2);
+
+// The result of setup(), or 0 after a refusal. Every exported function that may meet one ends it here.
+template <class Setup>
+int unless_refused(Setup setup) {
+    try {
+        return setup();
+    } catch (const Refusal&) {
+        return 0;
+    }
+}
+
+class Timer {
+public:
+    double seconds() const { return std::chrono::duration<double>(Clock::now() - start_).count(); }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point start_ = Clock::now();
+};
+
+}  // namespace veldris::zeph

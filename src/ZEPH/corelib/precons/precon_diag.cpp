@@ -1,0 +1,52 @@
+// DIAG: M is the diagonal of the matrix.
+#include "ZEPH/corelib/solvers/precons.hpp"
+
+using namespace veldris;
+using namespace veldris::zeph;
+
+namespace {
+
+constexpr Source here{"src/ZEPH/corelib/precon_diag"};
+
+// Nothing but a vec with its values, since callers read, write and replace the field M as one.
+class Diagonal {
+public:
+    Diagonal(precon&, const smat& matrix) {
+        here.require(matrix.is_complex <= 1, "A->is_complex == 0 || A->is_complex == 1");
+        inverse_ = std::exchange(*new_vec(matrix.m, matrix.is_complex), {});
+        visit(matrix, [&]<class V>(Csr<V> a) {
+            for (Index i = 0; i < a.rows; ++i) {
+                const Index k = a.find(i, i);
+                entries<V>(inverse_)[i] = k == a.absent || a.values[k] == V() ? V(1) : 1.0 / a.values[k];
+            }
+        });
+        here.debug("diag preconditioner setup.\n");
+        log_statistics("diag preconditioner setup.");
+    }
+    Diagonal(const Diagonal&) = delete;
+    ~Diagonal() { std::free(inverse_.v); }
+
+    void apply(vec& out, const vec& in) const {
+        log_statistics("apply diag preconditioner created..");
+        multiply_entries(out, part(in, 0, std::min(in.n, out.n)), inverse_);
+    }
+
+private:
+    vec inverse_;
+};
+
+}  // namespace
+
+constinit const precon diag_class = class_record(
+    "DIAG",
+    {.create = precon_diag_create, .setup = precon_diag_setup, .apply = precon_diag, .free = Kind<Diagonal>::free});
+
+precon* precon_diag_create() {
+    here.debug("diag preconditioner created.\n");
+    log_statistics("diag preconditioner created..");
+    return new_precon(diag_class).release();
+}
+
+int precon_diag_setup(precon* P, smat* A) { return Kind<Diagonal>::setup(P, A); }
+vec* precon_diag(vec* dst, precon* P, const vec* b) { return Kind<Diagonal>::apply(dst, P, b); }
+void precon_diag_free(precon* P) { Kind<Diagonal>::free(P, -1); }

@@ -1,0 +1,115 @@
+// The kinds that have a name and a class record but no method behind them.
+#include <cstdio>
+
+#include "ZEPH/corelib/solvers/precons.hpp"
+
+using namespace veldris;
+using namespace veldris::zeph;
+
+namespace {
+
+constexpr Source here{"src/ZEPH/corelib/precon_unavailable"};
+
+void report_unavailable(const char* name) { log_error("%s is not available!", name); }
+
+int refuse_setup(precon* p, smat*) {
+    report_unavailable(p->name);
+    return 0;
+}
+
+vec* refuse_apply(vec*, precon* p, const vec*) {
+    report_unavailable(p->name);
+    stop(Ending::unavailable);
+}
+
+vec* untouched(vec* dst, const precon* p, const vec* b, const char* function = __builtin_FUNCTION()) {
+    here.require(p, "M", function);
+    return given_or_new(dst, b->n, b->is_complex);
+}
+
+void free_lu(precon* p, int) {
+    if (p) std::free(p->M);
+    free_record(p);
+}
+
+}  // namespace
+
+constinit const precon lu_class =
+    class_record("LU", {.create = precon_lu_create, .setup = precon_lu_setup, .apply = precon_lu, .free = free_lu});
+
+precon* precon_lu_create() {
+    Owned<precon> p = new_precon(lu_class);
+    p->M = new_zeros<direct_factorization>(1);
+    return p.release();
+}
+
+void precon_lu_free(precon* P) { free_lu(P, -1); }
+vec* precon_lu(vec* dst, precon* P, const vec* b) { return refuse_apply(dst, P, b); }
+
+int precon_lu_setup(precon*, smat* A) {
+    here.require(A, "A != NULL");
+    stop(Ending::numerical, "This is not yet available. \n");
+}
+
+// The two approximate inverses let their callers go on. A solver gets zeros from them, and breaks down.
+#define APPROXIMATE_INVERSE(kind, name)                                                                    \
+    constinit const precon kind##_class = class_record(                                                    \
+        name, {.create = precon_##kind##_create, .setup = precon_##kind##_setup, .apply = precon_##kind}); \
+    precon* precon_##kind##_create() { return new_precon(kind##_class).release(); }                        \
+    void precon_##kind##_free(precon* P) { free_record(P); }                                               \
+    int precon_##kind##_setup(precon*, smat*) {                                                            \
+        report_unavailable(name);                                                                          \
+        return 1;                                                                                          \
+    }
+APPROXIMATE_INVERSE(sainv, "SAINV")
+APPROXIMATE_INVERSE(bainv, "BAINV")
+
+vec* precon_sainv(vec* dst, precon* P, const vec* b) {
+    dst = untouched(dst, P, b);
+    report_unavailable("SAINV");
+    return dst;
+}
+
+vec* precon_bainv(vec* dst, precon* P, const vec* b) {
+    dst = untouched(dst, P, b);
+    std::printf("n: %d, nbl: %d, mformat: %d, prtyp: %d, pformat: %d \n", b->n, P->ipar[0], P->ipar[1], 290,
+                P->ipar[2]);
+    return dst;
+}
+
+// After the transposed apply come the defaults of dpar and of ipar.
+#define REFUSING_CLASS(kind, name, transposed, ...)     \
+    constinit const precon kind##_class = class_record( \
+        name, {precon_##kind##_create, refuse_setup, refuse_apply, transposed} __VA_OPT__(, ) __VA_ARGS__);
+#define UNAVAILABLE(kind, ...)        \
+    REFUSING_CLASS(kind, __VA_ARGS__) \
+    precon* precon_##kind##_create() { return new_precon(kind##_class).release(); }
+#define UNAVAILABLE_WITH_OPTIONS(kind, ...) \
+    REFUSING_CLASS(kind, __VA_ARGS__)       \
+    precon* precon_##kind##_create() { return with_options(new_precon(kind##_class)).release(); }
+
+UNAVAILABLE(aml, "AML", nullptr)
+UNAVAILABLE(amg, "AMG", nullptr, {}, {1})
+UNAVAILABLE(smaggr, "SMAGGR", refuse_apply, {}, {5})
+UNAVAILABLE(blocklu, "BLOCKLU", nullptr, {}, {3})
+UNAVAILABLE(block_gs, "BLOCKGS", nullptr, {1}, {3, 0, 10})
+UNAVAILABLE(augblock, "AUGBLOCK", refuse_apply)
+UNAVAILABLE(cp_direct, "CP_DIRECT", nullptr, {}, {-1})
+UNAVAILABLE(schilders, "SCHILDERS", refuse_apply)
+UNAVAILABLE_WITH_OPTIONS(mps_diag, "MPS_DIAG", refuse_apply)
+UNAVAILABLE_WITH_OPTIONS(ilut, "ILUT", nullptr, {1e-4}, {30})
+UNAVAILABLE_WITH_OPTIONS(iluc, "ILUC", nullptr, {0.005, 10, 1e-8}, {0, 1})
+UNAVAILABLE(ilu0, "ILU0", nullptr)
+UNAVAILABLE(cholesky, "CHOLESKY", refuse_apply, {0.0015})
+UNAVAILABLE(ldlt, "LDLT", refuse_apply, {0.0015})
+UNAVAILABLE(ildlt_bk, "ILDLT_BK", refuse_apply, {1e-4, 1e-4, 10}, {0, 0, 1, 2})
+UNAVAILABLE(ildltpm, "ILDLT_PM", refuse_apply, {0.0015, 10}, {0, 1})
+UNAVAILABLE(ildlt_stpiv, "ILDLT_STPIV", refuse_apply, {0.001, 10, 1e-8, 0.1}, {0, 1, 2, 1})
+UNAVAILABLE(ildlt_colpiv, "ILDLT_COLPIV", refuse_apply, {0.001, 10, 1e-8, 0.1}, {0, 1, 2, 1})
+UNAVAILABLE(ildlt_wspiv, "ILDLT_WSPIV", refuse_apply, {0.001, 10, 1e-8, 0.1}, {0, 1, 2, 1})
+UNAVAILABLE(parildlt, "PARILDLT", refuse_apply, {0.001, 10, 1e-8, 0.1}, {0, 1, 2, 1})
+UNAVAILABLE(mildlt, "MILDLT", refuse_apply, {1e-4, 1e-4, 10}, {0, 0, 1})
+UNAVAILABLE(spaione, "SPAIONE", refuse_apply)
+UNAVAILABLE(spaindiag, "SPAINDIAG", nullptr, {}, {1})
+UNAVAILABLE(xfsai, "XFSAI", refuse_apply)
+UNAVAILABLE(mfsai, "MFSAI", refuse_apply)

@@ -1,0 +1,145 @@
+#include "ZEPH/corelib/solvers/krylov.hpp"
+
+#include <climits>
+
+#include "common/export.hpp"
+
+extern "C" const char* const own_sc_names[3] = {"relative residual", "residual", "residual reduction"};
+VELDRIS_ALIAS(zeph_sc_names, own_sc_names)
+
+namespace veldris::zeph {
+namespace {
+
+const Task& checked(const Source& source, const Task& task, Run::Data data, const char* function) {
+    const auto require = [&](bool holds, const char* text) { source.require(holds, text, function); };
+    require(task.a || task.op, "A");
+    require(task.x, "x");
+    require(task.b, "b");
+    const Index rows = task.a ? task.a->m : task.op->m;
+    require(rows == task.x->n, "A->m == x->n");
+    require(rows == task.b->n, "A->m == b->n");
+    require(rows == (task.a ? task.a->n : task.op->n), "A->m == A->n");
+    require(!task.x_best || rows <= task.x_best->n, "A->m <= x_best->n");
+    require(data != Run::Data::real || !task.b->is_complex, "b->is_complex == 0");
+    require(task.x->is_complex == task.b->is_complex, "x->is_complex == b->is_complex");
+    require(!task.a || task.a->is_complex == task.b->is_complex, "A->is_complex == b->is_complex");
+    return task;
+}
+
+}  // namespace
+
+void log_start(const vec& x, const vec& r) {
+    log_statistics("Initial solution x:");
+    print(x);
+    log_statistics("Vector initial r:");
+    print(r);
+}
+
+Run::Run(const Source& source, const Task& given, Data data, const char* function)
+    : task(checked(source, given, data, function)), x(*task.x), b(*task.b), b_norm(norm(b)), source_(source) {
+    set_reference(b_norm);
+    if (task.a) matrix_.emplace(*task.a);
+}
+
+void Run::multiply(vec& y, const vec& v, double alpha, double beta) const {
+    matrix_ ? matrix_->multiply(y, v, alpha, beta) : zeph::multiply(y, *task.op, v, alpha, beta);
+    if (task.shift != 0) add_scaled(y, -alpha * task.shift, v);
+}
+
+void Run::residual(vec& r, const vec& of) const {
+    copy(r, b);
+    multiply(r, of, -1, 1);
+}
+
+void Run::step(double norm) {
+    const double previous = relres_;
+    revise(norm);
+    rate_ = relres_ / previous;
+    append_history();
+}
+
+void Run::append_history() {
+    const Index k = steps_++;
+    vec* history = task.record ? task.record->history : nullptr;
+    if (!history) return;
+    if (k >= history->n) resize(*history, k + 1);
+    history->v[k] = relres_;
+}
+
+bool Run::meets(double norm, double reference) const {
+    switch (task.criterion) {
+        case ZEPH_SC_RELATIVE_RESIDUAL: return norm / reference < task.eps;
+        case ZEPH_SC_RESIDUAL: return norm < task.eps;
+        case ZEPH_SC_RESIDUAL_REDUCTION: return norm < task.eps * first_norm_;
+        default: return false;
+    }
+}
+
+bool Run::hook_stops(const vec& iterate, const vec& r, int step) const {
+    return IpoptFunction(iterate.n, iterate.v, r.v, step, reference_, norm_) != 0;
+}
+
+void Run::keep_if_best() {
+    if (relres_ < best_relres_) {
+        best_relres_ = relres_;
+        steps_since_best_ = 0;
+        if (task.x_best) copy(*task.x_best, x);
+    } else {
+        ++steps_since_best_;
+    }
+}
+
+bool Run::give_up_after(int steps) const {
+    source_.debug("No improvement in %d steps.  Exitus.\n", steps);
+    return true;
+}
+
+bool Run::stalls() const { return steps_since_best_ > task.max_no_improve && give_up_after(steps_since_best_); }
+
+bool Run::crawls(size_t window) {
+    rates_.resize(window);
+    rates_[steps_ % window] = rate_;
+    if (size_t(steps_) <= window) return false;
+    const double margin = relres_ <= 1e-8 ? 0.01 : 0.001;
+    const int idle = std::ranges::count_if(rates_, [&](double rate) { return std::abs(rate - 1) < margin; });
+    return idle >= std::max(task.max_no_improve, 1) && give_up_after(idle);
+}
+
+void Run::announce_criterion() const {
+    const bool named = task.criterion >= 0 && task.criterion < std::ssize(own_sc_names);
+    source_.debug("    - Using %s stopping criterion.\n", named ? own_sc_names[task.criterion] : "no");
+}
+
+void Run::announce_patience() const {
+    if (task.max_no_improve < task.maxiter)
+        source_.debug("    - Max %d iters w/out improvement.\n", task.max_no_improve);
+}
+
+void Run::log_step(const char* method, int step, void (*log)(const char*, ...)) const {
+    log("[%s step %3d,  rel.res.: %.3e,  rate: %2.3f]", method, step, relres_, rate_);
+}
+
+// Some methods measure in another norm, and all recurrences run on below the rounding errors: the claim may differ from
+// the truth. It is replaced only if it is too small by four digits, and the truth is not near the tolerance either.
+bool Run::verify(bool converged) {
+    const Owned<vec> r = zeros();
+    residual(*r);
+    const double true_norm = norm(*r), reference = b_norm == 0 ? 1 : b_norm, truth = true_norm / reference;
+    if (truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8)) return converged;
+    relres_ = truth;
+    return converged && meets(true_norm, reference);
+}
+
+Result Run::finish(int64_t steps, bool converged) {
+    const int count = int(std::min<int64_t>(steps, INT_MAX));
+    converged = verify(converged);
+    if (task.x_best && (converged || best_relres_ == no_best)) copy(*task.x_best, x);
+    while (steps_ < count) append_history();
+    if (task.record) {
+        task.record->relres = relres_;
+        task.record->iters = count;
+    }
+    return {count, relres_, converged};
+}
+
+}  // namespace veldris::zeph

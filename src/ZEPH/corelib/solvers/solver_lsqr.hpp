@@ -1,0 +1,16 @@
+// LSQR (Paige and Saunders 1982) on any real operator.
+#pragma once
+
+#include "ZEPH/corelib/matrices/smat.hpp"
+#include "zeph/lsqr.h"
+
+namespace veldris::zeph {
+
+using LsqrOptions = struct lsqr_param;
+using LsqrResults = struct lsqr_output;
+
+// Minimises |op x - b|, or |op' x - b|. The operator's m and n appear in the printed report only.
+void least_squares(const linop& op, bool transposed, vec& x, const vec& b, const LsqrOptions& options,
+                   LsqrResults& results);
+
+}  // namespace veldris::zeph
