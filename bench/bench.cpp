@@ -3,11 +3,14 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 
 #include "iterative.hpp"
 #include "machine.hpp"
+#include "models.hpp"
+#include "preconditioners.hpp"
 #include "solver.hpp"
 
 namespace {
@@ -15,11 +18,14 @@ namespace {
 using namespace harness;
 
 constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
-  PROBLEM         a Matrix Market file, or a grid such as 60x60x60 or 1000x1000
+  PROBLEM         a Matrix Market file, a grid such as 60x60x60 or 1000x1000, or a model on a grid such as C:80x80:
+                  L Laplacian, S shifted Laplacian, C convection, D coupled pairs
   TYPE            the matrix type; without it 2 for a grid, and for a file what its header says
   --threads 1,8   one row for each number (default: all threads)
   --seconds S     repeat each numerical phase for so long and take the best time (default 1)
   --iterative N   time the iterative methods instead, in runs of at most N steps
+  --preconditioners [NAME,...]
+                  time the preconditioners instead: all, or those whose names begin so
   K=V             iparam(K) = V, for example 21=1 13=1
 )";
 
@@ -29,8 +35,16 @@ struct Request {
     std::vector<int> threads{omp_get_max_threads()};
     double seconds = 1;
     int iterative_steps = 0;
+    std::optional<std::vector<std::string>> preconditioners;
     std::vector<std::pair<int, int>> settings;
 };
+
+std::vector<std::string> split_at_commas(const char* text) {
+    std::vector<std::string> items;
+    std::istringstream list(text);
+    for (std::string item; std::getline(list, item, ',');) items.push_back(item);
+    return items;
+}
 
 Request parse(int argc, char** argv) {
     if (argc < 2 || argv[1][0] == '-') throw std::runtime_error(usage);
@@ -41,12 +55,14 @@ Request parse(int argc, char** argv) {
         int number, value;
         if (word == "--threads" && i + 1 < argc) {
             request.threads.clear();
-            std::istringstream list(argv[++i]);
-            for (std::string item; std::getline(list, item, ',');) request.threads.push_back(std::stoi(item));
+            for (const std::string& item : split_at_commas(argv[++i])) request.threads.push_back(std::stoi(item));
         } else if (word == "--seconds" && i + 1 < argc) {
             request.seconds = std::stod(argv[++i]);
         } else if (word == "--iterative" && i + 1 < argc) {
             request.iterative_steps = std::stoi(argv[++i]);
+        } else if (word == "--preconditioners") {
+            const bool has_names = i + 1 < argc && argv[i + 1][0] != '-';
+            request.preconditioners = split_at_commas(has_names ? argv[++i] : "");
         } else if (std::sscanf(argv[i], "%d=%d", &number, &value) == 2 && number >= 1 && number <= 64) {
             request.settings.emplace_back(number, value);
         } else if (i != 2 || std::sscanf(argv[i], "%d", &request.type) != 1) {
@@ -60,6 +76,12 @@ Problem load(const Request& request) {
     int nx, ny, nz = 1;
     if (std::sscanf(request.name.c_str(), "%dx%dx%d", &nx, &ny, &nz) >= 2)
         return grid(request.type ? request.type : 2, nx, ny, nz);
+    if (char model; std::sscanf(request.name.c_str(), "%c:%dx%dx%d", &model, &nx, &ny, &nz) >= 3) {
+        if (model == 'L') return laplacian(nx, ny, nz);
+        if (model == 'S') return shifted_laplacian(nx, ny, nz);
+        if (model == 'C') return convection(nx, ny, nz);
+        if (model == 'D') return coupled_pairs(nx, ny);
+    }
     return read_matrix_market(request.name, request.type);
 }
 
@@ -110,6 +132,10 @@ int main(int argc, char** argv) try {
     omp_set_num_threads(std::ranges::max(request.threads));
     std::printf("%s: type %d, %d rows, %d stored entries\n", request.name.c_str(), problem.type, problem.n,
                 problem.entries());
+    if (request.preconditioners) {
+        measure_preconditioners(problem, *request.preconditioners, request.threads, request.seconds);
+        return 0;
+    }
     if (request.iterative_steps > 0) {
         measure_iterative(problem, request.threads, request.iterative_steps, request.seconds);
         return 0;

@@ -4,7 +4,8 @@
 #include <stdexcept>
 
 #include "machine.hpp"
-#include "zeph.h"
+#include "models.hpp"
+#include "zeph_system.hpp"
 
 namespace {
 
@@ -21,20 +22,12 @@ constexpr Method table[] = {{"PCG", "DIAG", true},     {"SQMR", "DIAG", true},  
                             {"SYMMLQ", "DUMMY", true}, {"BICGSTAB", "DIAG", false}, {"QMR", "DUMMY", false},
                             {"GMRES", "DIAG", false},  {"GMRESDR", "DIAG", false}};
 
-smat* matrix_of(const Problem& problem) {
-    smat* a = smat_new_nnz(problem.n, problem.n, problem.entries(), problem.triangular());
-    std::ranges::copy(problem.ia, a->ia);
-    std::ranges::copy(problem.ja, a->ja);
-    std::ranges::copy(problem.a, a->a);
-    smat_to_c_indexing(a);
-    return a;
-}
-
 // The time includes the start and the end of a run.
 void measure(const Method& method, const Problem& problem, const std::vector<int>& threads, int steps, double seconds) {
     Vector b = random_vector(problem), x(b.size());
     vec b_record{uint32_t(problem.n), b.data(), 0, 0}, x_record{uint32_t(problem.n), x.data(), 0, 0};
-    smat* a = matrix_of(problem);
+    const ZephSystem system(problem);
+    smat* a = system.a();
     solver* s = solver_new(method.name);
     solver_set_maxiter(s, steps);
     solver_set_precon(s, precon_new_by_name(method.preconditioner));
@@ -53,7 +46,6 @@ void measure(const Method& method, const Problem& problem, const std::vector<int
     std::fflush(stdout);
     precon_free(s->precon, -1);
     solver_free(s);
-    smat_free(a);
 }
 
 }  // namespace
@@ -65,7 +57,7 @@ void measure_iterative(const Problem& problem, const std::vector<int>& threads, 
     for (int count : threads) std::printf(" %9d", count);
     std::puts("  steps  reported      true");
 
-    const Problem general = from_entries(11, problem.n, entries_of(problem));
+    const Problem general = in_general_storage(problem);
     for (const Method& method : table) {
         if (method.symmetric_only && !problem.triangular()) continue;
         if (method.symmetric_only) measure(method, problem, threads, steps, seconds);

@@ -1,0 +1,103 @@
+#include "preconditioners.hpp"
+
+#include <strings.h>
+
+#include <cstdio>
+#include <stdexcept>
+
+#include "machine.hpp"
+#include "models.hpp"
+#include "zeph_system.hpp"
+
+namespace {
+
+using namespace harness;
+
+enum class Takes {
+    any_matrix,        // in general storage
+    symmetric_matrix,  // in general storage
+    upper_triangle,
+};
+
+// Null where a kind does not tell its size.
+using CountEntries = double (*)(const precon&);
+
+struct Candidate {
+    const char* name;
+    Takes takes;
+    const char* method;  // PCG gives way to SQMR where the problem is indefinite
+    precon* (*create)();
+    CountEntries entries = nullptr;
+};
+
+// clang-format off
+const Candidate table[] = {
+    {"DIAG", Takes::any_matrix, "BICGSTAB", precon_diag_create},
+    {"DIAG/sym", Takes::upper_triangle, "PCG", precon_diag_create},
+
+    // Incomplete L U
+
+    // Incomplete L D L'
+
+    // Approximate inverses
+
+    // Multigrid
+};
+// clang-format on
+
+bool is_wanted(const Candidate& candidate, const std::vector<std::string>& names) {
+    const auto begins_it = [&](const std::string& name) {
+        return strncasecmp(candidate.name, name.c_str(), name.size()) == 0;
+    };
+    return names.empty() || std::ranges::any_of(names, begins_it);
+}
+
+double product_time(const ZephSystem& system, double seconds) {
+    return best_time(seconds, [&] { smat_vecmul(system.x(), system.a(), system.b()); });
+}
+
+void measure(const Candidate& candidate, const ZephSystem& system, bool definite, double unit, double seconds) {
+    const char* method = !definite && candidate.method == std::string("PCG") ? "SQMR" : candidate.method;
+    std::printf("%-16s %-9s %7d", candidate.name, method, omp_get_max_threads());
+    precon* p = nullptr;
+    bool succeeded = false;
+    const double setup = best_time(seconds / 2, [&] {
+        precon_free(p, -1);
+        p = candidate.create();
+        succeeded = precon_setup(p, system.a());
+    });
+    if (succeeded) {
+        const double apply = best_time(seconds / 8, [&] { precon_solve(system.x(), p, system.b()); });
+        ZephSystem::Outcome outcome{};
+        const double solve = best_time(seconds / 4, [&] { outcome = system.solve(method, p); });
+        const std::string entries = candidate.entries ? std::to_string(int64_t(candidate.entries(*p))) : "-";
+        std::printf(" %9.1f %7.2f %10s %6d %9.1e %9.0f %9.4f\n", setup / unit, apply / unit, entries.c_str(),
+                    outcome.steps, outcome.residual, (setup + solve) / unit, setup + solve);
+    } else {
+        std::puts("   the setup fails");
+    }
+    std::fflush(stdout);
+    precon_free(p, -1);
+}
+
+}  // namespace
+
+void measure_preconditioners(const Problem& problem, const std::vector<std::string>& names,
+                             const std::vector<int>& threads, double seconds) {
+    if (problem.width() != 1) throw std::runtime_error("the preconditioners are measured on real problems only");
+    zeph_debug_set_level(0);
+    const ZephSystem stored(problem), general(in_general_storage(problem));
+    omp_set_num_threads(1);
+    const double unit = product_time(general, std::max(seconds / 4, 0.05));
+    std::printf("unit: a product in general storage on one thread, %.3f ms\n", 1e3 * unit);
+    std::puts("kind             method    threads     setup   apply    entries  steps  residual     whole       (s)");
+    for (const Candidate& candidate : table) {
+        if (!is_wanted(candidate, names)) continue;
+        if (candidate.takes != Takes::any_matrix && !problem.triangular()) continue;
+        for (int count : threads) {
+            omp_set_num_threads(count);
+            measure(candidate, candidate.takes == Takes::upper_triangle ? stored : general, problem.type == 2, unit,
+                    seconds);
+        }
+    }
+}

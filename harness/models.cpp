@@ -1,0 +1,90 @@
+#include "models.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <random>
+
+namespace harness {
+namespace {
+
+std::vector<Entry> laplacian_entries(int nx, int ny, int nz, double shift) {
+    std::vector<Entry> entries;
+    for (int i = 0; i < nx * ny * nz; ++i) {
+        entries.push_back({i, i, (nz > 1 ? 6 : 4) - shift});
+        for (int step : {i % nx ? 1 : 0, i / nx % ny ? nx : 0, i / nx / ny ? nx * ny : 0}) {
+            if (step == 0) continue;
+            entries.push_back({i - step, i, -1});
+            entries.push_back({i, i - step, -1});
+        }
+    }
+    return entries;
+}
+
+std::vector<int> random_permutation(int n, unsigned seed) {
+    std::vector<int> to(n);
+    std::iota(to.begin(), to.end(), 0);
+    std::ranges::shuffle(to, std::mt19937(seed));
+    return to;
+}
+
+int general_type(const Problem& problem) { return problem.width() == 1 ? 11 : 13; }
+
+}  // namespace
+
+Problem laplacian(int nx, int ny, int nz) { return from_entries(2, nx * ny * nz, laplacian_entries(nx, ny, nz, 0)); }
+
+Problem shifted_laplacian(int nx, int ny, int nz, double shift) {
+    return from_entries(-2, nx * ny * nz, laplacian_entries(nx, ny, nz, shift));
+}
+
+Problem convection(int nx, int ny, int nz) {
+    std::vector<Entry> entries = laplacian_entries(nx, ny, nz, 0);
+    for (int i = 0; i < nx * ny * nz; ++i) {
+        const auto add_flow = [&](double velocity, int place, int places, int stride) {
+            const int upwind = velocity > 0 ? -1 : 1;
+            entries.push_back({i, i, std::abs(velocity)});
+            if (place + upwind >= 0 && place + upwind < places)
+                entries.push_back({i, i + upwind * stride, -std::abs(velocity)});
+        };
+        const int x = i % nx, y = i / nx % ny;
+        add_flow(8 * (y + 0.5) / ny - 4, x, nx, 1);
+        add_flow(4 - 8 * (x + 0.5) / nx, y, ny, nx);
+    }
+    return from_entries(11, nx * ny * nz, std::move(entries));
+}
+
+Problem coupled_pairs(int nx, int ny) {
+    std::vector<Entry> entries;
+    for (int p = 0; p < nx * ny; ++p) {
+        entries.push_back({2 * p, 2 * p + 1, 1});
+        for (int step : {p % nx + 1 < nx ? 1 : 0, p / nx + 1 < ny ? nx : 0}) {
+            if (step == 0) continue;
+            const int q = p + step;
+            entries.push_back({2 * p, 2 * q, 0.1});
+            entries.push_back({2 * p, 2 * q + 1, -0.24});
+            entries.push_back({2 * p + 1, 2 * q, -0.24});
+        }
+    }
+    return from_entries(-2, 2 * nx * ny, std::move(entries));
+}
+
+Problem in_general_storage(const Problem& problem) {
+    return from_entries(general_type(problem), problem.n, entries_of(problem));
+}
+
+Problem with_shuffled_rows(const Problem& problem, unsigned seed) {
+    const std::vector<int> to = random_permutation(problem.n, seed);
+    std::vector<Entry> entries = entries_of(problem);
+    for (Entry& e : entries) e.row = to[e.row];
+    return from_entries(general_type(problem), problem.n, std::move(entries));
+}
+
+Problem renumbered(const Problem& problem, unsigned seed) {
+    const std::vector<int> to = random_permutation(problem.n, seed);
+    std::vector<Entry> entries = entries_of(problem);
+    for (Entry& e : entries) e = {to[e.row], to[e.column], e.value};
+    return from_entries(problem.type, problem.n, std::move(entries));
+}
+
+}  // namespace harness

@@ -1,0 +1,21 @@
+// The real model problems on which preconditioners are tested and measured. Grid points are numbered along x first.
+#pragma once
+
+#include "problem.hpp"
+
+namespace harness {
+
+// L: the five-point Laplacian, or for nz > 1 the seven-point one, as type 2.
+Problem laplacian(int nx, int ny, int nz = 1);
+// S: L - shift I, as type -2.
+Problem shifted_laplacian(int nx, int ny, int nz = 1, double shift = 0.1);
+// C: L plus upwind convection with the velocity (8y - 4, 4 - 8x, 0) at the cell centres of the unit square, as type 11.
+Problem convection(int nx, int ny, int nz = 1);
+// D: two strongly coupled unknowns at each point and zeros on the diagonal, so that only 2x2 pivots will do; type -2.
+Problem coupled_pairs(int nx, int ny);
+
+Problem in_general_storage(const Problem& problem);                     // both triangles, as type 11 or 13
+Problem with_shuffled_rows(const Problem& problem, unsigned seed = 1);  // in general storage
+Problem renumbered(const Problem& problem, unsigned seed = 1);          // rows and columns alike, at random
+
+}  // namespace harness
