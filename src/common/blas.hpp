@@ -26,6 +26,10 @@ struct Panel {
 
 namespace blas {
 
+// May several threads be in BLAS or LAPACK at once? Not in the serial OpenBLAS, which then returns wrong results. All
+// variants have one file name, so the host may have loaded that one before us.
+bool allows_concurrent_calls();
+
 enum class Op : char { plain = 'N', transposed = 'T', adjoint = 'C' };
 enum class Side { left, right };
 enum class Triangle { lower, upper };

@@ -1,5 +1,7 @@
 #include "common/threads.hpp"
 
+#include <sched.h>
+
 #ifdef __SANITIZE_THREAD__
 #include <sanitizer/tsan_interface.h>
 #endif
@@ -47,5 +49,7 @@ void run_team(int threads, void (*member)(void*, int), void* body) {
     team.synchronise();
     if (team.first_failure) std::rethrow_exception(team.first_failure);
 }
+
+void let_others_run() { sched_yield(); }
 
 }  // namespace veldris::detail

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <omp.h>
-#include <sched.h>
 
 #include <algorithm>
 #include <atomic>
@@ -33,7 +32,8 @@ private:
 
 namespace detail {
 void run_team(int threads, void (*member)(void* body, int slot), void* body);
-}
+void let_others_run();
+}  // namespace detail
 
 // Runs body(slot) on up to `threads` threads, each with its own slot from 0 on. The first exception is thrown again
 // after all have returned; a body that others wait for must tell them before it throws.
@@ -70,7 +70,7 @@ template <class Ready>
 void wait_until(Ready ready) {
     for (int spins = 0; !ready();) {
         if (spins == 200) {
-            sched_yield();
+            detail::let_others_run();
             continue;
         }
         ++spins;

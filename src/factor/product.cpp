@@ -185,9 +185,10 @@ private:
 // ---- By BLAS
 
 // With AVX2 the product in registers is as fast as BLAS, with AVX-512 a fifth faster, since it need not pack X nor
-// scatter afterwards. On other processors BLAS knows better.
+// scatter afterwards. On other processors BLAS knows better, provided that all threads may call it.
 bool blas_is_faster() {
-    return visit_widest_vectors([]<class Isa>(Isa) { return std::is_same_v<Isa, Baseline>; });
+    const bool narrow = visit_widest_vectors([]<class Isa>(Isa) { return std::is_same_v<Isa, Baseline>; });
+    return narrow && blas::allows_concurrent_calls();
 }
 
 constexpr int least_blas_side = 96;  // below, packing both operands and scattering afterwards do not pay
