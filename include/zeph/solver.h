@@ -7,10 +7,13 @@
  *   max_no_improve  how much stagnation is tolerated
  *   S               NULL, or receives the count that is returned and the relative residual
  *
- * Judge a run by S->relres: a breakdown ends it early, with the last good iterate and without an error code. relres is
- * the method's own estimate, checked once against b - A x and replaced if it is far too small. With b = 0 it is not
- * divided by anything. Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give
- * the same bits for any number of them. */
+ * Judge a run by S->relres: a breakdown ends it early, with the last good iterate and without an error code.
+ * With sc = 0, a method that has met its own test computes |b - A x| / |b|, and goes on from x while that is above 100
+ * eps, steps remain and it still falls. relres is that true residual after such a run, and otherwise the method's own
+ * estimate, but never less than a true residual above 100 eps. With b = 0 it is not divided by anything.
+ *
+ * Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give the same bits for
+ * any number of them. */
 #ifndef ZEPH_SOLVER_H
 #define ZEPH_SOLVER_H
 

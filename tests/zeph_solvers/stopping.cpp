@@ -80,6 +80,53 @@ TEST(Stopping, StagnationEndsOnlyARunThatStagnates) {
     }
 }
 
+// The grid with every second row and column multiplied by `factor`: a norm weighted by DIAG then hides half of r.
+Held<smat> badly_scaled_grid(double factor) {
+    Held<smat> a = Grid{30}.matrix();
+    for (uint32_t i = 0; i < a->m; ++i)
+        for (uint32_t k = a->ia[i]; k < a->ia[i + 1]; ++k)
+            a->a[k] *= (i % 2 ? factor : 1) * (a->ja[k] % 2 ? factor : 1);
+    return a;
+}
+
+TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
+    for (const auto& [factor, eps] : {std::pair{1e4, 1e-4}, {1e3, 1e-8}, {1e4, 1e-8}}) {
+        const auto a = badly_scaled_grid(factor);
+        const auto p = preconditioner("DIAG", *a);
+        for (const Method& method : all_methods()) {
+            if (method.traits & Method::needs_transpose) continue;
+            SCOPED_TRACE(testing::Message() << method.name << ", factor " << factor << ", eps " << eps);
+            const Outcome out = solve(method.name, *a, Values(a->m, 1), {.p = p.get(), .maxiter = 1000, .eps = eps});
+            EXPECT_LE(out.true_relres, 100 * eps);
+            EXPECT_LE(out.relres, 100 * eps);
+            EXPECT_LT(out.count, 1000);
+        }
+    }
+}
+
+TEST(Stopping, ARunThatEndsShortSaysSo) {
+    const auto a = badly_scaled_grid(1e4);
+    const auto p = preconditioner("DIAG", *a);
+    const struct {
+        const char* method;
+        int maxiter;
+        double eps;
+        const char* text;
+    } cases[] = {{"MINRES", 47, 1e-4, "The iteration limit was reached"},
+                 {"SYMMLQ", 5000, 1e-14, "The residual no longer falls"},
+                 {"SQMR", 5000, 1e-14, "SQMR err: "},
+                 {"PCG", 5000, 1e-14, "going on"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.method);
+        Outcome out;
+        const Options options{.p = p.get(), .maxiter = c.maxiter, .eps = c.eps};
+        EXPECT_THAT(log_of([&] { out = solve(c.method, *a, Values(a->m, 1), options); }), HasSubstr(c.text));
+        EXPECT_GT(out.relres, 100 * c.eps);
+        EXPECT_NEAR(out.relres, out.true_relres, 0.5 * out.true_relres);
+        EXPECT_LT(out.count, 5000);
+    }
+}
+
 struct HookCall {
     int iteration;
     double r_norm, norm_of_r;

@@ -184,11 +184,18 @@ Arnoldi::End Arnoldi::extend() {
     return !regular ? End::singular : h.back() <= negligible * length_of(h) ? End::exhausted : End::full;
 }
 
-// A restart gets past a singular space only while it still gains something: otherwise it finds the same space again.
+// A restart gets past a singular space or a false estimate only while it still gains something: otherwise it finds the
+// same again.
 bool Arnoldi::goes_on(End end, double residual_norm) {
     run.revise(residual_norm);
-    const bool gained = run.relres() < 0.99 * std::exchange(relres_at_restart, run.relres());
-    return !run.solved() && is_finite(residual_norm) && (end != End::singular || gained);
+    const double before = std::exchange(norm_at_restart, residual_norm);
+    if (run.solved()) {
+        if (!run.resumes()) return false;
+        run.start(residual_norm);
+        return residual_norm != 0;
+    }
+    if (end == End::estimate) return residual_norm <= 0.5 * before && steps < run.task.maxiter;
+    return is_finite(residual_norm) && (end != End::singular || residual_norm < 0.99 * before);
 }
 
 }  // namespace veldris::zeph

@@ -67,7 +67,8 @@ struct Arnoldi {
         full,       // the cycle has its length
         exhausted,  // the space is invariant
         singular,   // so is it, and B is singular on it
-        stopped,    // the run is over: converged, stagnated or out of steps
+        estimate,   // the projected problem meets the criterion, which means little if B is not linear
+        stopped,    // the run is over: stagnated or out of steps
     };
 
     void start(const vec& r);  // a plain restart
@@ -80,21 +81,22 @@ struct Arnoldi {
             vec& w = basis.next();
             apply(w, basis[basis.size() - 1]);
             end = extend();
-            if (run.meets_criterion() || steps >= run.task.maxiter || stagnates()) return End::stopped;
+            if (run.meets_criterion()) return End::estimate;
+            if (steps >= run.task.maxiter || stagnates()) return End::stopped;
             run.log_step(method, steps);
         }
         return end;
     }
     End extend();
 
-    // Takes the true residual's norm after a cycle, and tells whether another one can get further.
+    // Takes the norm of the residual computed anew after a cycle, and tells whether another one can get further.
     bool goes_on(End end, double residual_norm);
 
     Run& run;
     Basis basis{run.b.n};
     ProjectedProblem problem{};
     int steps = 0;
-    double relres_at_restart = run.relres();
+    double norm_at_restart = run.residual_norm();
 };
 
 }  // namespace veldris::zeph

@@ -51,6 +51,14 @@ void Run::residual(vec& r, const vec& of) const {
     multiply(r, of, -1, 1);
 }
 
+void Run::start(double norm) {
+    if (resumed())
+        set_reference(norm / truth_at_resumption_);
+    else
+        first_norm_ = norm;
+    revise(norm);
+}
+
 void Run::step(double norm) {
     const double previous = relres_;
     revise(norm);
@@ -68,14 +76,15 @@ void Run::append_history() {
 
 bool Run::meets(double norm, double reference) const {
     switch (task.criterion) {
-        case ZEPH_SC_RELATIVE_RESIDUAL: return norm / reference < task.eps;
+        case ZEPH_SC_RELATIVE_RESIDUAL: return norm / reference < tolerance();
         case ZEPH_SC_RESIDUAL: return norm < task.eps;
         case ZEPH_SC_RESIDUAL_REDUCTION: return norm < task.eps * first_norm_;
         default: return false;
     }
 }
 
-bool Run::hook_stops(const vec& iterate, const vec& r, int step) const {
+bool Run::hook_stops(const vec& iterate, const vec& r, int step) {
+    hook_asked_ = true;
     return IpoptFunction(iterate.n, iterate.v, r.v, step, reference_, norm_) != 0;
 }
 
@@ -119,15 +128,48 @@ void Run::log_step(const char* method, int step, void (*log)(const char*, ...)) 
     log("[%s step %3d,  rel.res.: %.3e,  rate: %2.3f]", method, step, relres_, rate_);
 }
 
-// Some methods measure in another norm, and all recurrences run on below the rounding errors: the claim may differ from
-// the truth. It is replaced only if it is too small by four digits, and the truth is not near the tolerance either.
-bool Run::verify(bool converged) {
+double Run::true_relres() const {
     const Owned<vec> r = zeros();
     residual(*r);
-    const double true_norm = norm(*r), reference = b_norm == 0 ? 1 : b_norm, truth = true_norm / reference;
-    if (truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8)) return converged;
-    relres_ = truth;
-    return converged && meets(true_norm, reference);
+    return norm(*r) / (b_norm == 0 ? 1 : b_norm);
+}
+
+// A tolerance below 1e-14 asks for what rounding allows.
+bool Run::is_good_enough(double truth) const {
+    return truth <= (task.strict ? task.eps : 100 * std::max(task.eps, 1e-14));
+}
+
+bool Run::resumes() {
+    if (!judged_by_truth()) return false;
+    const double truth = true_relres();
+    if (is_good_enough(truth) || steps_ >= task.maxiter || !(truth < truth_at_resumption_)) {
+        final_truth_ = truth;
+        return false;
+    }
+    source_.debug("The true relative residual is %e: going on.\n", truth);
+    resumed_from_ = copy(x);
+    truth_at_resumption_ = truth;
+    best_relres_ = no_best;
+    steps_since_best_ = 0;
+    return true;
+}
+
+// Whether the run has converged. Where the method's own figure would mislead, the true residual takes its place.
+bool Run::verify(bool converged) {
+    double truth = final_truth_ ? *final_truth_ : true_relres();
+    if (!judged_by_truth()) {
+        if (truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8)) return converged;
+        relres_ = truth;
+        const double reference = b_norm == 0 ? 1 : b_norm;
+        return converged && meets(truth * reference, reference);
+    }
+    if (resumed() && !(truth < truth_at_resumption_)) {
+        copy(x, *resumed_from_);
+        truth = truth_at_resumption_;
+        best_relres_ = no_best;
+    }
+    if (resumed() || !(is_good_enough(truth) || truth <= relres_)) relres_ = truth;
+    return (converged || resumed()) && is_good_enough(truth);
 }
 
 Result Run::finish(int64_t steps, bool converged) {

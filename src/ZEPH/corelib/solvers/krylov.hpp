@@ -1,7 +1,12 @@
 // What all iterative methods share: the system, the stopping test, the watch for stagnation, and one way to end.
 //
 // A method divides only by what is `usable`; otherwise it stops with the last good iterate. Whatever way it stops, it
-// goes through Run::finish, which holds the residual that the recurrences claim against the true one.
+// goes through Run::finish.
+//
+// A method's own test is only a claim: some measure in another norm, and all recurrences run on below the rounding
+// errors. So a method that has met it asks Run::resumes, which looks at b - A x. If that is above 100 times the
+// tolerance, the method starts anew from x, and its measure is scaled to agree with the true residual there. This goes
+// on while steps remain and the true residual falls. The hook and the absolute criteria are taken at their word.
 #pragma once
 
 #include <optional>
@@ -44,19 +49,25 @@ public:
     void set_reference(double norm) { reference_ = norm == 0 ? 1 : norm; }
 
     // The norm of the residual: at the start, after a step, and when it has been computed anew.
-    void start(double norm) { revise(first_norm_ = norm); }
+    void start(double norm);
     void step(double norm);
     void revise(double norm) { norm_ = norm, relres_ = norm / reference_; }
 
+    int steps() const { return steps_; }
+    double tolerance() const { return resumed() ? task.eps / 10 : task.eps; }  // the two measures drift apart again
     double residual_norm() const { return norm_; }
     double relres() const { return relres_; }
     double rate() const { return rate_; }  // by which the last step changed it
     bool meets_criterion() const { return meets(norm_, reference_); }
     bool solved() const { return norm_ == 0 || meets_criterion(); }  // with no residual left, no step can follow
 
+    // After a claim: whether it is false and the method is to start anew from x, with a call of start().
+    bool resumes();
+    bool resumed() const { return resumed_from_ != nullptr; }
+
     // The optimizer's test, which replaces the criterion while it is set.
     static bool hooked() { return IpoptFunction != nullptr; }
-    bool hook_stops(const vec& iterate, const vec& r, int step) const;
+    bool hook_stops(const vec& iterate, const vec& r, int step);
 
     // Keeps x as the best iterate if the last step has the least residual so far, and counts the steps since one had.
     void keep_if_best();
@@ -77,6 +88,9 @@ private:
     static constexpr double no_best = 1e32;
 
     bool meets(double norm, double reference) const;
+    bool judged_by_truth() const { return task.criterion == ZEPH_SC_RELATIVE_RESIDUAL && !hook_asked_; }
+    double true_relres() const;
+    bool is_good_enough(double truth) const;
     bool verify(bool converged);
     bool give_up_after(int steps) const;
     void append_history();
@@ -88,6 +102,10 @@ private:
     double best_relres_ = no_best;
     int steps_ = 0, steps_since_best_ = 0;
     Scratch<double> rates_;  // a ring
+    bool hook_asked_ = false;
+    Owned<vec> resumed_from_;  // x after the last false claim
+    double truth_at_resumption_ = HUGE_VAL;
+    std::optional<double> final_truth_;  // of the claim that ended the run
 };
 
 }  // namespace veldris::zeph

@@ -10,16 +10,29 @@ constexpr Source here{"src/ZEPH/corelib/solver_bicgstab"};
 class Bicgstab {
 public:
     explicit Bicgstab(Run& run) : run_(run) {
-        run.residual(*r_);
-        copy(*shadow_, *r_);
-        const double first_norm = norm(*r_);
-        run.start(first_norm);
-        converged_ = first_norm == 0;
+        start();
         log_start(run.x, *r_);
-        log_statistics("Initial residual: %e", first_norm);
+        log_statistics("Initial residual: %e", run.residual_norm());
     }
 
     bool converged() const { return converged_; }
+
+    // False if the run is over.
+    bool step(int number) {
+        if (biconjugate_half(number)) return stabilizing_half();
+        if (!converged_ || !run_.resumes()) return false;
+        start();
+        return true;
+    }
+
+private:
+    void start() {
+        run_.residual(*r_);
+        copy(*shadow_, *r_);
+        run_.start(norm(*r_));
+        converged_ = run_.residual_norm() == 0;
+        rho_ = 0;
+    }
 
     // Both halves return whether the run can go on.
     bool biconjugate_half(int step) {
@@ -28,7 +41,7 @@ public:
             here.debug("Rho zero.\n");
             return false;
         }
-        const double beta = step == 1 ? 0 : (rho / rho_) * (alpha_ / omega_);
+        const double beta = rho_ == 0 ? 0 : (rho / rho_) * (alpha_ / omega_);
         add_scaled(*p_, -omega_, *v_);
         axpby(*p_, 1.0, *r_, beta, *p_);
         run_.precondition(*z_, *p_);
@@ -59,7 +72,6 @@ public:
         return true;
     }
 
-private:
     bool ask_hook(int step) const {
         const bool stops = run_.hook_stops(run_.x, *r_, step);
         log_statistics("[BICGSTAB rel_res_norm_prev %e rel_res_norm  %e ]", run_.best_relres(), run_.relres());
@@ -86,7 +98,7 @@ Result bicgstab(const Task& task) {
     log_statistics("[BICGSTAB process with tolerance %.3e and non_improvement %d]", task.eps, task.max_no_improve);
 
     int64_t step = 1;
-    for (; step <= task.maxiter && method.biconjugate_half(step) && method.stabilizing_half() && !run.stalls(); ++step)
+    for (; step <= task.maxiter && method.step(step) && !run.stalls(); ++step)
         log_statistics("[BICGSTAB step %3d,  rel.res.: %.3e,  rate: %2.3f]", int(step), run.relres(),
                        run.relres() / run.best_relres());
     const Result result = run.finish(step, method.converged());

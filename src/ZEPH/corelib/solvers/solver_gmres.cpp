@@ -34,7 +34,7 @@ int iterate(Run& run, int restart) {
         end = arnoldi.cycle(restart, "GMRES", apply, [&] { return run.crawls(5); });
         arnoldi.basis.add_to(run.x, arnoldi.problem.solve());
     } while (end != Arnoldi::End::stopped && arnoldi.goes_on(end, take_residual()));
-    if (end == Arnoldi::End::stopped || !run.solved()) return arnoldi.steps;
+    if (end == Arnoldi::End::stopped || end == Arnoldi::End::estimate || !run.solved()) return arnoldi.steps;
     log_statistics("GMRES exit, rel.-res.: %e.", run.relres());
     return arnoldi.steps + 1;
 }

@@ -40,7 +40,8 @@ bool has_full_diagonal(const Csr<double>& a, const double* x) {
     });
 }
 
-Result gauss_seidel(const Task& task) {
+Result gauss_seidel(Task task) {
+    task.criterion = ZEPH_SC_RESIDUAL;
     here.require(!task.a || !task.a->sym, "!A->sym");
     Run run(here, task);
     const Owned<vec> r = run.zeros();

@@ -9,9 +9,12 @@ constexpr Source second_form{"src/ZEPH/corelib/solver_pcg2"};
 
 class ConjugateGradients {
 public:
-    explicit ConjugateGradients(Run& run) : run_(run) {
-        run.residual(*r_);
-        run.start(norm(*r_));
+    explicit ConjugateGradients(Run& run) : run_(run) { start(); }
+
+    void start() {
+        run_.residual(*r_);
+        run_.start(norm(*r_));
+        rho_ = 0;
     }
 
     // False at a breakdown, which leaves x as it was.
@@ -40,11 +43,12 @@ Result pcg2(const Task& task) {
     Run run(second_form, task);
     second_form.debug("[PCG2 start (%s prec.)]\n", name_of(task.m));
     ConjugateGradients method(run);
-    const auto converged = [&] { return run.residual_norm() <= std::abs(task.eps) * run.b_norm; };
+    const auto converged = [&] { return run.residual_norm() <= std::abs(run.tolerance()) * run.b_norm; };
     int steps = 0;
     while (!converged() && steps < task.maxiter && method.step()) {
         ++steps;
         log_statistics("[PCG2 step %3d,  rel.res.: %.3e,  rate: %2.3f]", steps, run.relres(), run.rate() * run.rate());
+        if (converged() && run.resumes()) method.start();
     }
     const Result result = run.finish(steps, converged());
     log_statistics("[PCG2 took %f secs., %3d its., rel. res.: %e]", run.seconds(), result.count, result.relres);
@@ -62,7 +66,11 @@ Result pcg(const Task& task) {
     log_statistics("Residual norm:     %e", run.residual_norm());
 
     int step = 1;
-    for (; step < task.maxiter && method.step() && !run.solved(); ++step) {
+    for (; step < task.maxiter && method.step(); ++step) {
+        if (run.solved()) {
+            if (!run.resumes()) break;
+            method.start();
+        }
         run.keep_if_best();
         if (run.stalls()) break;
         run.log_step("PCG", step);

@@ -12,12 +12,21 @@ enum class Status { fine, step_limit, rho_zero, beta_zero, gamma_zero, delta_zer
 class Qmr {
 public:
     explicit Qmr(Run& run) : run_(run) {
-        run.residual(*r_);
+        start();
+        log_statistics("Initial residual: %e", xi_);
+    }
+
+    void start() {
+        run_.residual(*r_);
         copy(*v_, *r_);
         copy(*w_, *r_);
+        clear(*p_);
+        clear(*q_);
+        epsilon_ = gamma_ = 1;
+        theta_ = 0;
+        eta_ = -1;
         measure_lanczos_vectors();
-        run.start(xi_);
-        log_statistics("Initial residual: %e", xi_);
+        run_.start(xi_);
     }
 
     Status step() {
@@ -73,7 +82,7 @@ private:
     Owned<vec> p_ = run_.zeros(), q_ = run_.zeros(), a_p_ = run_.zeros();
     Owned<vec> d_ = run_.zeros(), a_d_ = run_.zeros();  // the last step of x
     double rho_, xi_;                                   // the norms of y and w
-    double epsilon_ = 1, theta_ = 0, gamma_ = 1, eta_ = -1;
+    double epsilon_, theta_, gamma_, eta_;
 };
 
 }  // namespace
@@ -91,7 +100,11 @@ Result qmr(const Task& task) {
     Status status = Status::fine;
     for (; step <= task.maxiter; ++step) {
         status = method.step();
-        if (status != Status::fine || run.solved()) break;
+        if (status != Status::fine) break;
+        if (run.solved()) {
+            if (!run.resumes()) break;
+            method.start();
+        }
         run.keep_if_best();
         if (run.stalls()) break;
         run.log_step("QMR", step);

@@ -46,6 +46,7 @@ public:
         copy(*q_, *t_);
         if (form_.smoothed) copy(*residual_, *r_);
         tau_ = norm(form_.right ? *r_ : *t_);
+        rho_ = theta_ = 0;
     }
 
     const vec& r() const { return *r_; }
@@ -59,7 +60,12 @@ public:
         for (; step <= last; ++step) {
             Verdict verdict = advance();
             if (!verdict) verdict = judge(int(step));
-            if (verdict) return {step, *verdict};
+            if (verdict == Reason::converged && run_.resumes()) {
+                run_.start(take_residual());
+                take_direction();
+            } else if (verdict) {
+                return {step, *verdict};
+            }
         }
         return {step, Reason::step_limit};
     }
@@ -109,7 +115,10 @@ private:
 // Recurrences that converge while x does not are a case of stagnation.
 Result finish(Run& run, End& end) {
     const Result result = run.finish(end.step, end.reason == Reason::converged);
-    if (end.reason == Reason::converged && !result.converged) end.reason = Reason::stagnation;
+    if (result.converged)
+        end.reason = Reason::converged;
+    else if (end.reason == Reason::converged)
+        end.reason = Reason::stagnation;
     log_statistics("[SQMR took %f secs., %3d its., rel.res.: %e]", run.seconds(), result.count, result.relres);
     return result;
 }

@@ -37,6 +37,7 @@ enum class Stop {
     a_unsymmetric,
     m_unsymmetric,
     m_indefinite,
+    false_claim,  // has no text in the tables
 };
 
 // Step k gives v(k), the diagonal entry alpha(k), and the entry beta(k + 1) below it.
@@ -44,10 +45,16 @@ class Lanczos {
 public:
     explicit Lanczos(Run& run) : run_(run) {}
 
+    // From zero, unless the run has resumed: b then stands for the residual, and the methods add to x.
     Stop start() {
-        clear(run_.x);
-        copy(*r_, run_.b);
+        if (run_.resumed()) {
+            run_.residual(*r_);
+        } else {
+            clear(run_.x);
+            copy(*r_, run_.b);
+        }
         if (run_.b_norm == 0) return Stop::zero_b;
+        old_beta = matrix_norm = 0;
         if (!measure() || beta == 0) return Stop::m_indefinite;
         first_beta = beta;
         return Stop::none;
@@ -140,13 +147,17 @@ struct Substitution {
 
 struct Estimates {
     double a_norm = 0, condition = 0, r_norm = 0, x_norm = 0;
-    int steps = 0;
-
-    double relres() const { return r_norm == 0 ? 0 : x_norm == 0 ? 1 : r_norm / x_norm; }
+    int steps = 0;  // with those before a resumption
 };
+
+// What the run is told of the residual: divided by the norm of x, until it resumes and has a reference of its own.
+double measure(const Run& run, const Estimates& e) {
+    return run.resumed() || e.r_norm == 0 ? e.r_norm : e.x_norm == 0 ? 1 : e.r_norm / e.x_norm;
+}
 
 // The residual is held against the norm of x, unless that is so far above the norm of b that the test means nothing.
 double tolerance(const Run& run, double x_norm, double b_norm) {
+    if (run.resumed()) return run.tolerance() * run.reference();
     return run.task.eps * (x_norm <= 100 * b_norm ? x_norm : b_norm);
 }
 
@@ -170,7 +181,7 @@ Stop symmlq(Run& run, Lanczos& lanczos, Estimates& e) {
     if (!lanczos.step(true)) return Stop::m_indefinite;
     if (lanczos.found_eigenvector()) {
         if (!usable(lanczos.alpha)) return Stop::condition;
-        copy_scaled(run.x, lanczos.first_beta / lanczos.alpha, lanczos.v());
+        add_scaled(run.x, lanczos.first_beta / lanczos.alpha, lanczos.v());
         return Stop::eigenvector_b;
     }
     const Owned<vec> w = copy(lanczos.v());
@@ -179,20 +190,21 @@ Stop symmlq(Run& run, Lanczos& lanczos, Estimates& e) {
     l.extend(lanczos);
     Stop stop;
     double sines = 1, logged = 0, diagonal, lq_norm;
-    for (;; ++e.steps) {
+    for (const int first = e.steps;; ++e.steps) {
         e.a_norm = lanczos.matrix_norm;
         e.x_norm = solution.norm;
         diagonal = l.pending != 0 ? l.pending : e.a_norm * epsm;
         lq_norm = std::hypot(solution.right_side, solution.next_right_side);
         e.r_norm = lanczos.first_beta * sines * lanczos.beta / std::abs(diagonal);
-        e.condition =
-            e.steps == 0 ? 1 : l.largest / std::min(l.smallest, lq_norm <= e.r_norm ? HUGE_VAL : std::abs(diagonal));
-        if (e.steps > 0) run.step(e.relres());
+        e.condition = e.steps == first
+                          ? 1
+                          : l.largest / std::min(l.smallest, lq_norm <= e.r_norm ? HUGE_VAL : std::abs(diagonal));
+        if (e.steps > first) run.step(measure(run, e));
         stop = judge(run, e, lanczos.first_beta);
         if (stop != Stop::none || worth_a_line(run, e, lanczos.first_beta)) {
-            log_statistics("[SYMMLQ step %3d,  rel.res.: %.3e,  rate: %2.3f]", e.steps, e.relres(),
-                           e.relres() / logged);
-            logged = e.relres();
+            const double relres = measure(run, e) / run.reference();
+            log_statistics("[SYMMLQ step %3d,  rel.res.: %.3e,  rate: %2.3f]", e.steps, relres, relres / logged);
+            logged = relres;
         }
         if (stop == Stop::none && !lanczos.step()) stop = Stop::a_unsymmetric;
         if (stop != Stop::none) break;
@@ -219,14 +231,16 @@ Stop symmlq(Run& run, Lanczos& lanczos, Estimates& e) {
 // x runs through the points of least residual, along the columns w of V inv(R). Its norm is estimated once, from
 // how much A stretches b.
 Stop minres(Run& run, Lanczos& lanczos, Estimates& e) {
-    if (const Stop stop = lanczos.check_symmetry(); stop != Stop::none) return stop;
-    log_statistics("Norm of RHS:       %e", run.b_norm);
-    log_statistics("Residual norm:     %e", lanczos.first_beta);
-    run.start(lanczos.first_beta / run.b_norm);
+    if (!run.resumed()) {
+        if (const Stop stop = lanczos.check_symmetry(); stop != Stop::none) return stop;
+        log_statistics("Norm of RHS:       %e", run.b_norm);
+        log_statistics("Residual norm:     %e", lanczos.first_beta);
+        run.start(lanczos.first_beta / run.b_norm);
+    }
     Owned<vec> w = run.zeros(), old_w = run.zeros();
     Factor r;
     e.r_norm = lanczos.first_beta;
-    for (;;) {
+    for (const int first = e.steps + 1;;) {
         ++e.steps;
         if (!lanczos.step()) return Stop::a_unsymmetric;
         const double epsilon = r.epsilon;
@@ -242,11 +256,11 @@ Stop minres(Run& run, Lanczos& lanczos, Estimates& e) {
         e.a_norm = lanczos.matrix_norm;
         e.condition = r.largest / r.smallest;
         e.r_norm *= r.s;
-        if (e.steps == 1) e.x_norm = lanczos.first_beta / r.gamma;
-        run.step(e.relres());
+        if (e.steps == first) e.x_norm = lanczos.first_beta / r.gamma;
+        run.step(measure(run, e));
         log_statistics("[MINRES step %3d,  rel.res: %.3e,  rate: %2.3f]", e.steps, run.relres(), run.rate());
         const Stop stop =
-            e.steps == 1 && lanczos.found_eigenvector() ? Stop::eigenvector_b : judge(run, e, lanczos.first_beta);
+            e.steps == first && lanczos.found_eigenvector() ? Stop::eigenvector_b : judge(run, e, lanczos.first_beta);
         if (stop != Stop::none) return stop;
     }
 }
@@ -257,16 +271,21 @@ int solve(const Source& source, const char* name, const char* const* texts, decl
     log_statistics("[%s start (%s prec.)]", name, name_of(task.m));
     Lanczos lanczos(run);
     Estimates e;
-    Stop stop = lanczos.start();
-    if (stop == Stop::none) stop = method(run, lanczos, e);
+    Stop stop;
+    do {
+        stop = lanczos.start();
+        if (stop != Stop::none) break;
+        if (run.resumed()) run.start(lanczos.first_beta);
+        stop = method(run, lanczos, e);
+    } while (stop <= Stop::precision && run.resumes());
 
-    run.revise(e.relres());
+    run.revise(measure(run, e));
     const bool claimed = stop <= Stop::precision;
     const Result result = run.finish(e.steps, claimed);
-    if (claimed && !result.converged) stop = Stop::condition;
+    if (claimed && !result.converged) stop = e.steps >= task.maxiter ? Stop::step_limit : Stop::false_claim;
     log_statistics("A_norm: %e, A_cond: %e", e.a_norm, e.condition);
     log_statistics("r_norm: %e, y_norm: %e", e.r_norm, e.x_norm);
-    log_statistics(" %s: %s.", name, texts[int(stop)]);
+    log_statistics(" %s: %s.", name, stop == Stop::false_claim ? "The residual no longer falls" : texts[int(stop)]);
     log_statistics("[%s took %f secs., %3d its., rel. res.: %e]", name, run.seconds(), result.count, result.relres);
     return result.count;
 }

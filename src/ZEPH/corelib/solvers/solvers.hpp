@@ -21,6 +21,7 @@ struct Task {
 
     const linop* op = nullptr;  // in the place of a
     double shift = 0;           // the matrix of the system is A - shift I
+    bool strict = false;        // |b - A x| / |b| has to meet eps itself, and not just 100 times eps (krylov.hpp)
 };
 
 // What the entries of the method table ask for.
