@@ -64,7 +64,8 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   iparam         64 integers: settings and results
  *   message_level  0: silent. 1: the cause of an error on standard error, statistics on standard output
  *   b, x           nb columns of n values, one after the other: right-hand sides and solutions; x may be b
- *   error          0, or one of VELDRIS_ERROR_...; a failed factorization or solve keeps the analysis
+ *   error          0, or one of VELDRIS_ERROR_...; a failed factorization or solve keeps the analysis. A solve that is
+ *                  not refined does not look at x: it gives 0 also if x overflows, or if b holds a NaN
  *   dparam         64 doubles: further results
  *
  * What a phase does not need may be null.

@@ -88,9 +88,10 @@ struct Analysis {
     UnsetArray<Load> loads;
 
     int tiles = 0;
-    int64_t values = 0;     // length of a factor
-    int64_t l_entries = 0;  // zeros of merged supernodes and the whole square of each pivot block included
-    int64_t u_entries = 0;  // right of the pivot blocks
+    int64_t values = 0;           // length of a factor
+    int64_t l_entries = 0;        // zeros of merged supernodes and the whole square of each pivot block included
+    int64_t u_entries = 0;        // right of the pivot blocks
+    int64_t counted_entries = 0;  // of L by its column counts: without any stored zero
     int64_t schur_entries = 0;
     double operations = 0;  // real ones, of one factorization
     int longest_list = 0, widest_supernode = 0, widest_pivot_block = 0, domains = 1;

@@ -3,6 +3,8 @@
 // its top column.
 #include "analysis/supernodes.hpp"
 
+#include <numeric>
+
 #include <algorithm>
 #include <utility>
 
@@ -25,7 +27,8 @@ public:
         for (int j = 0; j < n_; ++j) paired_[j] &= parent_[j] == j + 1;
     }
 
-    Partition merge(Array<Supernode>& supernodes) && {
+    Partition merge(Array<Supernode>& supernodes, int64_t& counted_entries) && {
+        counted_entries = std::accumulate(count_.begin(), count_.end(), int64_t(0));
         for (int j = 0; j < n_; ++j) {
             if (j >= order_.fixed_from)
                 take_predecessors(j);
@@ -135,7 +138,7 @@ Array<int> numbers_in_postorder(const Array<Supernode>& supernodes, std::span<co
 
 Partition find_supernodes(const OrderedGraph& graph, const EliminationOrder& order, Analysis& analysis) {
     Array<Supernode> pieces;
-    Partition partition = Merger(graph, order).merge(pieces);
+    Partition partition = Merger(graph, order).merge(pieces, analysis.counted_entries);
     number_positions(pieces);
     analysis.postorder = postorder_of_supernodes(pieces);
     const Array<int> number = numbers_in_postorder(pieces, analysis.postorder, order);

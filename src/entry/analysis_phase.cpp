@@ -50,6 +50,7 @@ void store_entry_counts(const Call& call, ControlRecord& record) {
 }
 
 void store_analysis(const Analysis& analysis, ControlRecord& record) {
+    record.has_symbolic_factor = 1;
     record.nsuper = int(analysis.supernodes.size());
     record.snode_maxchain = analysis.widest_supernode;
     record.longest_column = analysis.longest_list;
@@ -57,6 +58,7 @@ void store_analysis(const Analysis& analysis, ControlRecord& record) {
     record.nmarked = record.nmarked2 = analysis.marked < 0 ? analysis.n : analysis.marked;
     record.lnz_len = analysis.l_entries;
     record.unz_len = analysis.u_entries;
+    record.counted_entries = analysis.counted_entries;
     record.lindx_len = int64_t(analysis.row_lists.size());
     record.timing.gigaflops = analysis.operations * 1e-9;
 }
@@ -84,6 +86,7 @@ void run_analysis(const Request& request) {
     request.solver.settings = request.settings;
     const Analysis& analysis = request.solver.structure()->analysis;
     store_analysis(analysis, request.solver);
+    request.solver.ddist_len = saturated(std::max<int64_t>(8 * int64_t(options.ordering.domains), 12) + 4);
     store_memory(request, *request.solver.structure());
 
     if (request.settings.analysis.user_perm < 0)

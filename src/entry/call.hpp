@@ -47,6 +47,11 @@ struct Call {
         return entry != 0 && entry != -1 && !stores_triangle(type());
     }
 
+    // Columns of b and x that hold the marked entries only.
+    bool asks_compact_columns() const {
+        return iparam[VELDRIS_IPARAM_USE_ENTRIES] == 1 && iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] >= 2;
+    }
+
     void set_dparam(int index, double value) const {
         if (dparam) dparam[index] = value;
     }

@@ -86,8 +86,12 @@ void check_scalars(const Call& call, const Solver* solver) {
     check_options(call.iparam);
 }
 
-void check_sequence(const Call& call, const Solver& solver) {
+void check_phase_has_steps(const Call& call) {
     if (!call.has_steps()) throw unknown_phase.with(call.phase);
+}
+
+void check_sequence(const Call& call, const Solver& solver) {
+    check_phase_has_steps(call);
     if (!call.analyses() && !solver.structure()) throw out_of_sequence;
 }
 

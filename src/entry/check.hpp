@@ -12,6 +12,8 @@ void check_presence(const Call& call);
 // The scalars, against each other and against what the handle holds; `solver` may be null.
 void check_scalars(const Call& call, const Solver* solver);
 
+void check_phase_has_steps(const Call& call);
+
 // That the phase exists and has the analysis it builds on.
 void check_sequence(const Call& call, const Solver& solver);
 

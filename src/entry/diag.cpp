@@ -87,6 +87,9 @@ int invert(const Pattern& pattern, V* a) {
     return 0;
 }
 
+// Also in phases that exist for no other matrix, such as 3 and 43.
+bool shortcut_solves(const Call& call) { return call.phase % 10 == 3; }
+
 bool transpose_differs(const Call& call) {
     return call.transposes() && call.ja && first_off_diagonal_row(call.pattern());
 }
@@ -112,13 +115,12 @@ bool is_diagonal(const Call& call) {
 bool has_diagonal_arguments(const Call& call) {
     if (!is_matrix_type(call.mtype)) return false;
     if (call.phase == VELDRIS_ANALYSE) return true;
-    return call.a && call.ja && (call.phase % 10 != 3 || (call.b && call.x && call.columns >= 1));
+    return call.a && call.ja && (!shortcut_solves(call) || (call.b && call.x && call.columns >= 1));
 }
 
 bool needs_factor(const Call& call) {
-    const int* iparam = call.iparam;
-    const bool compact = iparam[VELDRIS_IPARAM_USE_ENTRIES] == 1 && iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] >= 2;
-    return call.solves() && (iparam[VELDRIS_IPARAM_STAGE] != 0 || compact || transpose_differs(call));
+    if (!shortcut_solves(call)) return false;
+    return call.iparam[VELDRIS_IPARAM_STAGE] != 0 || call.asks_compact_columns() || transpose_differs(call);
 }
 
 void mark_as_diagonal(const Call& call) {
@@ -140,7 +142,7 @@ int run_diagonal(const Call& call, bool solves) {
 
 int take_diagonal_shortcut(const Call& call) {
     const int error = or_memory_error([&] {
-        const int row = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call, call.phase % 10 == 3);
+        const int row = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call, shortcut_solves(call));
         return row && call.solves() && !call.analyses() ? int(Error::silent_input) : row;
     });
     mark_as_diagonal(call);

@@ -102,8 +102,9 @@ private:
     // For a caller that has switched the shortcut off, lacks an array, or wants more than the shortcut can do.
     void solve_diagonal() {
         require_pointers(has_diagonal_arguments(call_));
-        mark_as_diagonal(call_);
         const bool divides = !needs_factor(call_);
+        if (!divides) check_phase_has_steps(call_);
+        mark_as_diagonal(call_);
         if (const int row = call_.solves() ? run_diagonal(call_, divides) : 0) throw unusable_diagonal(row);
         solver_ = nullptr;  // nothing to record or to report
         if (!divides) status_ = solve_in_passing(call_);
@@ -178,6 +179,7 @@ private:
             solver_->cgs_checkpoint = iteration->checkpoint;
         }
         const bool succeeded = fault_.failure.error == Error::none;
+        solver_->refactor = succeeded ? call_.phase == VELDRIS_ANALYSE : journal_.iteration.has_value();
         if (journal_.relative_residual || (succeeded && call_.phase != VELDRIS_ANALYSE))
             call_.set_dparam(VELDRIS_DPARAM_RELATIVE_RESIDUAL, timing.stamp);
     }

@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 
+#include "entry/diag.hpp"
 #include "entry/parchk.hpp"
 #include "entry/solver.hpp"
 
@@ -48,10 +50,9 @@ public:
     }
     void value(const void* values, int k, const char* complex_end = "\n") const {
         const double* v = static_cast<const double*>(values) + int64_t(k) * width_;
-        if (width_ == 1)
-            std::fprintf(file_, "%32.24e\n", v[0]);
-        else
-            std::fprintf(file_, "%32.24e %32.24e%s", v[0], v[1], complex_end);
+        if (width_ == 1) return number(v[0], "\n");
+        number(v[0], " ");
+        number(v[1], complex_end);
     }
     void vector(const void* values, int length) const {
         for (int k = 0; k < length; ++k) value(values, k, " \n");
@@ -63,18 +64,35 @@ public:
     }
 
 private:
+    // As "%32.24e", but with a decimal point whatever the host's locale.
+    void number(double value, const char* end) const {
+        char text[40] = {};
+        std::to_chars(text, text + sizeof text - 1, value, std::chars_format::scientific, 24);
+        std::fprintf(file_, "%32s%s", text, end);
+    }
+
     std::FILE* file_;
     int width_;
 };
 
 bool has_values(const Call& call) { return std::abs(call.phase % 10) >= 2; }
 
-// The columns of a partial solve may hold the marked entries only.
+// The columns of a partial solve may hold the marked entries only. The marks stand in `perm` until an analysis has
+// taken them; it may then return an order there.
+int length_by_marks(const Call& call) {
+    if (!call.iparam || !call.asks_compact_columns()) return call.n;
+    const bool has_marks = call.perm && (call.analyses() || is_diagonal(call));
+    return has_marks ? call.n - int(std::count(call.perm, call.perm + call.n, 0)) : 0;
+}
+
 int column_length(const Call& call) {
-    if (!call.iparam || call.iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] < 2) return call.n;
-    if (call.analyses()) return call.perm ? call.n - int(std::count(call.perm, call.perm + call.n, 0)) : 0;
-    const Analysis* analysis = analysis_of(call.handle);
-    return analysis && analysis->marked >= 0 ? analysis->marked : call.n;
+    const Solver* solver = Solver::of(call.handle);
+    if (!call.iparam || !solver || !solver->structure() || is_diagonal(call)) return length_by_marks(call);
+    const Structure& structure = *solver->structure();
+    const bool as_before = call.iparam[VELDRIS_IPARAM_USE_ENTRIES] != 1;
+    const bool compact = as_before ? solver->settings.guarded.partial >= 2 : call.asks_compact_columns();
+    if (!compact || structure.analysis.marked < 0) return call.n;
+    return structure.marks_fit_schur_block ? structure.analysis.marked : 0;
 }
 
 void write_compressed_rows(const Call& call) {
@@ -88,7 +106,7 @@ void write_compressed_rows(const Call& call) {
     file.integers(call.ia, int64_t(call.n) + 1);
     file.integers(call.ja, entries);
     for (int k = 0; k < entries && has_values(call); ++k) file.value(call.a, k);
-    if (has_right_side) file.vector(call.b, column_length(call));
+    if (has_right_side) file.vector(call.b, call.analyses() ? length_by_marks(call) : column_length(call));
 }
 
 // Hermitian values are mirrored as they are, not conjugated.

@@ -16,6 +16,14 @@ namespace {
 
 constexpr int after_automatic_steps = -34;  // in iparam(20)
 
+constexpr int most_timed_steps = 100;
+
+IterationOptions with_step_limit(IterationOptions options, int steps) {
+    options.step_limit = steps;
+    options.checkpoint = steps / 2 + 1;
+    return options;
+}
+
 // For K > 0, the steps that cost about 1.35 K factorizations.
 IterationOptions iteration_options(const SolveSettings& settings, double factor_seconds, double solve_seconds) {
     IterationOptions options;
@@ -23,9 +31,7 @@ IterationOptions iteration_options(const SolveSettings& settings, double factor_
     options.tolerance = settings.tolerance;
     if (settings.krylov < 0) return options;
     const double affordable = 1.35 * settings.krylov * factor_seconds / std::max(solve_seconds, 1e-9) + 1;
-    options.step_limit = int(std::min(affordable, 100.));
-    options.checkpoint = options.step_limit / 2 + 1;
-    return options;
+    return with_step_limit(options, int(std::min<double>(affordable, most_timed_steps)));
 }
 
 class NumericalPhases {
@@ -128,6 +134,7 @@ private:
         Solver& solver = request_.solver;
         solver.update_factor_table(call_.matrix_number);
         solver.cgs_step_limit = slot_.step_limit;
+        solver.factorized_mark = -1;
         solver.schur_entries = iparam_[VELDRIS_IPARAM_SCHUR_ENTRIES] = reported_count(analysis_.schur_entries);
         report_factor_entries(call_, analysis_);
         report_pivots();
@@ -201,8 +208,10 @@ private:
     void iterate_until_solved(const System& system, BorrowedWork& work) {
         for (;;) {
             const double solve_seconds = substitute(system, work, Step::iteration);
-            const IterationOptions options = iteration_options(solving_, slot_.seconds, solve_seconds);
+            IterationOptions options = iteration_options(solving_, slot_.seconds, solve_seconds);
             request_.journal.iteration = options;
+            // The limit weighs iterating against factorizing anew, which only a stale factor can gain from.
+            if (solving_.krylov > 0 && !slot_.stale) options = with_step_limit(options, most_timed_steps);
             Iteration result;
             request_.journal.time(Step::iteration,
                                   [&] { result = iterate(system, options, work->solves, work->refinement); });

@@ -221,7 +221,8 @@ void store_settings(const Call& call, const Settings& settings, ControlRecord& r
     const SolveSettings& solve = settings.solve;
     record.nthreads = call.iparam[VELDRIS_IPARAM_THREADS];
     record.seq_mode = record.nthreads == 1 && record.tl_nodes == 1;
-    record.transposed = solve.options.transposed;
+    record.transposed = solve.options.transposed ? call.iparam[VELDRIS_IPARAM_TRANSPOSED] : 0;
+    record.iparam41 = call.iparam[VELDRIS_IPARAM_CHANGED_VALUES];
     record.iparam26 = solve.options.stage;
     record.partial = solve.options.partial;
     record.sol_in_b = solve.solution_in_b;
@@ -230,7 +231,6 @@ void store_settings(const Call& call, const Settings& settings, ControlRecord& r
 
     if (call.phase == VELDRIS_SOLVE) return;
     record.pivoting = settings.factor.pivoting;
-    record.iparam41 = settings.factor.changed_values;
     record.single_prec = settings.factor.options.single_precision;
     record.pert_exp = settings.factor.options.perturbation_exponent;
 }

@@ -46,19 +46,21 @@ struct TimingArea {
     double entries_18_19[2];
 };
 
-// Names that repeat an entry of iparam hold what the last accepted call made of it.
+// Names that repeat an entry of iparam hold what the last accepted call made of it. `refactor` is 1 while a
+// factorization is due: after the analysis, and after CG or CGS has failed. `factorized_mark` is -1 from the first
+// factorization on, also a failed one.
 struct ControlRecord {
     int32_t neqns, neqns1, nnz_offdiag, nadj, val_width, words_5_6[2], sol_in_b, int_max, out_unit;
     int32_t msg_flag, mtype, word_12, ordering, nthreads, panel_width, flag16, cgs_ctl, sym_storage, seq_mode;
-    int32_t user_perm, word_21, longest_column, init23, init24, words_25_29[5];
+    int32_t user_perm, has_symbolic_factor, longest_column, init23, init24, words_25_29[5];
     int32_t nsuper, snode_maxchain, words_32_38[7], cgs_blowup;
-    int32_t cgs_step_limit, cgs_checkpoint, words_42_47[6], max_fac_store, ierr_internal;
+    int32_t cgs_step_limit, cgs_checkpoint, refactor, words_43_46[4], factorized_mark, max_fac_store, ierr_internal;
     int32_t pivoting, words_51_52[2], nnz, words_54_58[5], ndom;
-    int32_t word_60, nperturbed, npos, nneg, nref_steps, pert_exp, matching, transposed, scaling, par_two_phase;
+    int32_t ddist_len, nperturbed, npos, nneg, nref_steps, pert_exp, matching, transposed, scaling, par_two_phase;
     int32_t par_solve, word_71, iparam26, ooc_mode, mem_peak_kb, mem_kept_kb, mem_fact_kb, words_77_78[2], nmarked;
     int32_t nmarked2, par_metis, single_prec, partial, exact_mode, tl_mode, tl_nodes, word_87, tl_parts, two_level;
-    int64_t lnz_len, unz_len, lindx_len;
-    int32_t words_96_97[2], want_det, nschur;
+    int64_t lnz_len, unz_len, lindx_len, counted_entries;
+    int32_t want_det, nschur;
     int32_t schur_entries, ndense, iparam41;
     std::array<int32_t, 8> metis_opts;
     int32_t words_111_299[189];
@@ -73,7 +75,7 @@ static_assert(offsetof(ControlRecord, user_perm) == 4 * 20);
 static_assert(offsetof(ControlRecord, nsuper) == 4 * 30);
 static_assert(offsetof(ControlRecord, cgs_step_limit) == 4 * 40);
 static_assert(offsetof(ControlRecord, pivoting) == 4 * 50);
-static_assert(offsetof(ControlRecord, word_60) == 4 * 60);
+static_assert(offsetof(ControlRecord, ddist_len) == 4 * 60);
 static_assert(offsetof(ControlRecord, par_solve) == 4 * 70);
 static_assert(offsetof(ControlRecord, nmarked2) == 4 * 80);
 static_assert(offsetof(ControlRecord, lnz_len) == 4 * 90);

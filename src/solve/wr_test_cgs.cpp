@@ -10,12 +10,23 @@
 namespace veldris {
 namespace {
 
-using Field = std::array<char, 96>;
 constexpr int most_digits = 40;
+using Field = std::array<char, 360>;  // holds the largest double in full
+
+// With a decimal point whatever the host's locale, and even if no digit follows it.
+Field with_point(double value, std::chars_format format, int digits) {
+    Field field{};
+    char* const end = std::to_chars(field.data(), &field.back(), value, format, digits).ptr;
+    if (digits > 0) return field;
+    char* const point = std::find(field.data(), end, 'e');
+    std::copy_backward(point, end, end + 1);
+    *point = '.';
+    return field;
+}
 
 Field scientific(double value, int digits) {
-    Field usual{}, field{};  // d.dde+xx becomes 0.dddE+yy
-    std::snprintf(usual.data(), usual.size(), "%#.*e", digits - 1, std::abs(value));
+    const Field usual = with_point(std::abs(value), std::chars_format::scientific, digits - 1);
+    Field field{};  // d.dde+xx becomes 0.dddE+yy
     const int exponent = value == 0 ? 0 : std::atoi(&usual[digits + 2]) + 1;
     std::snprintf(field.data(), field.size(), "%s0.%c%.*s%s%+03d", value < 0 ? "-" : "", usual[0], digits - 1,
                   &usual[2], std::abs(exponent) < 100 ? "E" : "", exponent);
@@ -28,7 +39,7 @@ void print_field(char kind, int width, int digits, double value) {
     if (!std::isfinite(value))
         std::snprintf(field.data(), field.size(), "%s", std::isnan(value) ? "NaN" : value < 0 ? "-Inf" : "Inf");
     else if (kind == 'f')
-        std::snprintf(field.data(), field.size(), "%#.*f", digits, value);
+        field = with_point(value, std::chars_format::fixed, digits);
     else
         field = scientific(value, std::max(digits, 1));
     if (std::string_view(field.data()).size() <= size_t(width))

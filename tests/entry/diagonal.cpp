@@ -152,6 +152,12 @@ TEST(Diagonal, StaysInsideCompactColumns) {
     Vector b{1, 1}, x{7, 7, 7, 7};
     EXPECT_EQ(solver.call(13, b.data(), x.data()), 0);
     EXPECT_THAT(x, ElementsAre(0.5, -0.25, 7, 7));
+    for (int unknown_phase : {3, 43}) {
+        x.assign(4, 7);
+        EXPECT_EQ(solver.call(unknown_phase, b.data(), x.data()), -7);
+        EXPECT_THAT(x, testing::Each(7));
+        EXPECT_TRUE(is_empty(solver.handle));
+    }
 }
 
 TEST(Diagonal, DoesNotMakeTheNextMatrixTransposed) {

@@ -140,14 +140,20 @@ TEST_F(Dumps, AreLeftOutWhereTheyCannotBeMadeSafely) {
 }
 
 TEST_F(Dumps, StayInsideCompactColumns) {
+    ask_for("MAT");
     ask_for("SOL");
-    Solver solver(grid(2, 3, 3));
-    solver.iparam(31) = 2;
-    solver.perm[4] = 1;
-    for (int phase : {13, 33}) {
-        Vector b{0}, x{7};
-        EXPECT_EQ(solver.call(phase, b.data(), x.data()), 0);
-        EXPECT_THAT(take_files(), ElementsAre(Pair(testing::_, lines({0}))));
+    for (const Problem& problem :
+         {from_rows(2, {{4, 1, 0}, {1, 4, 1}, {0, 1, 4}}), from_rows(2, {{1, 0, 0}, {0, 2, 0}, {0, 0, 4}})}) {
+        Solver solver(problem);
+        set(solver, {{31, 2}, {40, 1}});  // the order overwrites the marks
+        for (int phase : {13, 33}) {
+            SCOPED_TRACE(testing::Message() << problem.entries() << " entries, phase " << phase);
+            if (phase == 13) solver.perm = {0, 1, 0};
+            Vector b{0, 7, 7}, x{7, 7, 7};
+            EXPECT_EQ(solver.call(phase, b.data(), x.data()), 0);
+            EXPECT_THAT(take_files(),
+                        ElementsAre(Pair(testing::_, testing::EndsWith(lines({4, 0}))), Pair(testing::_, lines({0}))));
+        }
     }
 }
 

@@ -159,6 +159,29 @@ TEST(Analysis, ShowsItsMatchingAndTheLatestScalingInTheHandle) {
     EXPECT_FALSE(solver.handle[12] || solver.handle[13]);
 }
 
+TEST(Handle, RecordFollowsThePhases) {
+    Solver solver(grid(11, 50, 1), 3);
+    set(solver, {{5, 1}, {12, 2}});
+    std::iota(solver.perm.begin(), solver.perm.end(), 1);
+    const auto words = [&] {
+        Entries found;
+        for (int word : {21, 42, 47, 60, 67, 102}) found[word] = record_word(solver.handle, word);
+        return found;
+    };
+    ASSERT_EQ(solver.call(11), 0);
+    EXPECT_EQ(words(), (Entries{{21, 1}, {42, 1}, {47, 0}, {60, 36}, {67, 2}, {102, 0}}));
+    EXPECT_EQ(record_word<int64_t>(solver.handle, 96), 99);  // a chain has no fill
+    ASSERT_EQ(solver.call(22), 0);
+    set(solver, {{12, 0}, {41, 5}});
+    ASSERT_TRUE(solves(solver, 33));
+    EXPECT_EQ(words(), (Entries{{21, 1}, {42, 0}, {47, -1}, {60, 36}, {67, 0}, {102, 5}}));
+
+    solver.iparam(4) = -61;
+    solver.problem.a[0] = NAN;
+    ASSERT_EQ(solver.solve(33).error, -4);
+    EXPECT_EQ(record_word(solver.handle, 42), 1);
+}
+
 TEST(Analysis, CountsTheFactorOnlyIfAsked) {
     Solver solver(grid(11, 6, 6));
     ASSERT_EQ(solver.call(11), 0);

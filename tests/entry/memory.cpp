@@ -6,6 +6,7 @@
 #include <set>
 
 #include "caller.hpp"
+#include "factor/problems.hpp"
 
 namespace {
 
@@ -220,6 +221,23 @@ TEST(Memory, IsReportedAsItIsHeld) {
             EXPECT_EQ(solver.iparam(16), kept);
             EXPECT_EQ(record_word(solver.handle, 76), solver.iparam(17));
         }
+}
+
+TEST(Memory, OfASecondAttemptAndOfTrialSolvesIsReported) {
+    for (const bool doubtful : {false, true}) {
+        Solver solver(doubtful ? control_problem(100) : marching_problem(100, 100));
+        set(solver, {{13, doubtful}, {29, doubtful}});
+        if (!doubtful) keep_order(solver);
+        ASSERT_EQ(solver.call(11), 0);
+        const int64_t before = bytes_held;
+        for (int phase : {22, 22}) {
+            SCOPED_TRACE(testing::Message() << "doubtful " << doubtful << ", phase " << phase);
+            ASSERT_EQ(solver.call(phase), 0);
+            ASSERT_GT(solver.iparam(14), 0);
+            const double held = (bytes_held - before) / 1024.;
+            EXPECT_NEAR(solver.iparam(17), held, 0.02 * held);
+        }
+    }
 }
 
 }  // namespace

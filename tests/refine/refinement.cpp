@@ -136,6 +136,18 @@ TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
 }
 
 // One step hits the solution, and the next one would divide 0 by 0.
+// The solve of so many columns takes far longer than the factorization.
+TEST(Iteration, FactorOfThePresentValuesGetsAllTheStepsItNeeds) {
+    Solver solver(grid(11, 16, 16));
+    solver.iparam(29) = 1;
+    solver.iparam(4) = 101;
+    for (int phase : {13, 33}) {
+        const auto solution = solver.solve(phase, random_vector(solver.problem, 1024));
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_LT(solution.backward_error, 1e-12);
+    }
+}
+
 TEST(Iteration, ExactStepIsNoBreakdown) {
     for (int method : {cg, cgs}) {
         Solver solver(from_rows(2, {{4, 2}, {2, 5}}));
