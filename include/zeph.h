@@ -12,6 +12,7 @@
 #include "zeph/blocks.h"
 #include "zeph/dense.h"
 #include "zeph/factors.h"
+#include "zeph/ilu.h"
 #include "zeph/linop.h"
 #include "zeph/lsqr.h"
 #include "zeph/perm.h"

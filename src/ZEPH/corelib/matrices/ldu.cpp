@@ -102,6 +102,23 @@ void solve_ldlt(const ldu& factors, vec& solution, const vec& b) {
     for (Index i = f.rows; i-- > 0;) x[i] = minus_row_product(x[i] / d[i], f, i, x);
 }
 
+void print(const ldu& factors) {
+    constexpr Index width = 10;
+    if (factors.L->m > widest_printed) return;
+    for (Index left = 0; left < factors.L->n; left += width) {
+        for (Index i = 0; i < factors.L->m; ++i) {
+            for (Index j = left; j < std::min(left + width, factors.L->n); ++j) {
+                if (j == i)
+                    std::printf("% 1.2e]", factors.D ? factors.D->v[i] : 0.0);
+                else
+                    std::printf("% 1.2e ", j < i ? entry_or_zero(factors.L, j, i) : entry_or_zero(factors.U, i, j));
+            }
+            std::putchar('\n');
+        }
+        std::putchar('\n');
+    }
+}
+
 }  // namespace veldris::zeph
 
 using namespace veldris;
@@ -128,22 +145,7 @@ smat* ldu_to_smat(const ldu* T, int parts) {
     return as_smat(std::move(joined)).release();
 }
 
-void ldu_print(const ldu* T) {
-    constexpr Index width = 10;
-    if (T->L->m > 40) return;
-    for (Index left = 0; left < T->L->n; left += width) {
-        for (Index i = 0; i < T->L->m; ++i) {
-            for (Index j = left; j < std::min(left + width, T->L->n); ++j) {
-                if (j == i)
-                    std::printf("% 1.2e]", T->D ? T->D->v[i] : 0.0);
-                else
-                    std::printf("% 1.2e ", j < i ? entry_or_zero(T->L, j, i) : entry_or_zero(T->U, i, j));
-            }
-            std::putchar('\n');
-        }
-        std::putchar('\n');
-    }
-}
+void ldu_print(const ldu* T) { print(*T); }
 
 void ldu_fw_bw_solve_ldu(const ldu* T, vec* x, const vec* b) { solve_ldu(*T, *x, *b); }
 void ldu_fw_bw_solve_udut(const ldu* T, vec* x, const vec* b) { solve_udut(*T, *x, *b); }

@@ -17,4 +17,6 @@ void solve_ldu(const ldu& factors, vec& x, const vec& b);   // M = (I + F') (D +
 void solve_udut(const ldu& factors, vec& x, const vec& b);  // M = (D + F') inv(D) (D + F)
 void solve_ldlt(const ldu& factors, vec& x, const vec& b);  // M = (I + F') D (I + F)
 
+void print(const ldu& factors);  // on standard output, if they are small
+
 }  // namespace veldris::zeph

@@ -93,6 +93,19 @@ bool is_consistent(const smat& a) {
     return sound;
 }
 
+bool is_mps_consistent(const smat& a) {
+    here.debug("Checking MPS consistency of matrix...\n");
+    bool sound = check_pattern(a, inspect(a));
+    for_each_admitted(a, [&](Index i, Index j, auto value) {
+        const double size = modulus(value);
+        if (size <= 1.001 && (i != j || size >= 0.998)) return;
+        log_statistics("MPS consistency failed for index (%d, %d, %e) of matrix...", i, j,
+                       a.is_complex ? size : std::real(value));
+        sound = false;
+    });
+    return sound;
+}
+
 bool equal(const smat& first, const smat& second, double tolerance) {
     const auto values_agree = [&](auto a, auto b) {
         bool same = true;
@@ -117,18 +130,7 @@ int smat_check_diagonal(const smat* A) { return check_diagonal(*A, inspect(*A).m
 int smat_check_structural_symmetry(const smat* A) { return report_lower_part(pattern(*A), inspect(*A)); }
 int smat_is_consistent(const smat* A) { return is_consistent(*A); }
 
-int smat_is_mps_consistent(const smat* A) {
-    here.debug("Checking MPS consistency of matrix...\n");
-    bool sound = check_pattern(*A, inspect(*A));
-    for_each_admitted(*A, [&](Index i, Index j, auto value) {
-        const double size = modulus(value);
-        if (size <= 1.001 && (i != j || size >= 0.998)) return;
-        log_statistics("MPS consistency failed for index (%d, %d, %e) of matrix...", i, j,
-                       A->is_complex ? size : std::real(value));
-        sound = false;
-    });
-    return sound;
-}
+int smat_is_mps_consistent(const smat* A) { return is_mps_consistent(*A); }
 
 int smat_equal(const smat* A, const smat* B) { return equal(*A, *B, 1e-32); }
 

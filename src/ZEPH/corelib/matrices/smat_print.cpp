@@ -17,20 +17,6 @@ void print_grid(const smat& a, Cell cell) {
     std::putchar('\n');
 }
 
-void print_table(const smat& a) {
-    if (a.n > 40) return;
-    constexpr Complex missing(DBL_MIN, DBL_MIN);  // as smat_get_ij_elem_ex gives it
-    print_grid(a, [&](Index i, Index j) {
-        const Complex value = stored_entry(a, i, j).value_or(missing);
-        if (value == missing)
-            std::fputs("  .    ", stdout);
-        else if (std::abs(float(value.real())) < 1e-16)
-            std::fputs("  0    ", stdout);
-        else
-            std::printf("% 6.2f % 6.2f ", value.real(), value.imag());
-    });
-}
-
 template <class T>
 void print_array(const char* record, const char* name, std::span<const T> array, const char* format) {
     if (!array.data()) return;
@@ -49,6 +35,20 @@ void print_array(const char* record, const char* name, std::span<const T> array,
 
 }  // namespace
 
+void print(const smat& a) {
+    if (a.n > widest_printed) return;
+    constexpr Complex missing(DBL_MIN, DBL_MIN);  // as smat_get_ij_elem_ex gives it
+    print_grid(a, [&](Index i, Index j) {
+        const Complex value = stored_entry(a, i, j).value_or(missing);
+        if (value == missing)
+            std::fputs("  .    ", stdout);
+        else if (std::abs(float(value.real())) < 1e-16)
+            std::fputs("  0    ", stdout);
+        else
+            std::printf("% 6.2f % 6.2f ", value.real(), value.imag());
+    });
+}
+
 void print_arrays(const char* record, std::span<const Index> ia, std::span<const Index> ja, std::span<const double> a) {
     print_array(record, "ia", ia, "%d");
     print_array(record, "ja", ja, "%d");
@@ -61,11 +61,11 @@ void print_arrays(const char* record, std::span<const Index> ia, std::span<const
 using namespace veldris;
 using namespace veldris::zeph;
 
-void smat_print(const smat* A) { print_table(*A); }
+void smat_print(const smat* A) { print(*A); }
 
 void smat_print_named(const smat* A, const char* name) {
     std::printf("Matrix %s (%dx%d):\n", name, A->m, A->n);
-    print_table(*A);
+    print(*A);
 }
 
 void smat_print_structure(const smat* A) {

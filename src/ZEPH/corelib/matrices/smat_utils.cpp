@@ -65,6 +65,21 @@ void keep_upper_triangle(smat& a) {
 
 Owned<smat> permuted(const smat& a, const perm& p) { return as_smat(permute_and_report(a, p)); }
 
+Owned<smat> permuted_rows(const smat& a, const perm& p) {
+    here.require(!a.sym, "src->sym == 0");
+    here.require(a.m == p.n, "src->m == row_perm->n");
+    here.require(a.ia[a.m] == a.nnz, "dst->ia[dst->m] == dst->nnz");
+    here.debug("Permuting rows ...\n");
+    const Timer timer;
+    NewCsr result = rearranged(a, true, [&]<class V>(Csr<V> from) {
+        return collect<V>(from.rows, from.cols, false, [&](auto put) {
+            from.for_each([&](Index i, Index j, Index k) { put(p.p[i], j, from.value(k)); });
+        });
+    });
+    here.debug("Permuting rows took %f secs.\n", timer.seconds());
+    return as_smat(std::move(result));
+}
+
 Index insert_zero_diagonal(smat& a) {
     const Index before = a.ia[a.m];
     replace(a, rearranged(a, true, [](auto entries) { return complete_diagonal(entries); }));
@@ -137,20 +152,7 @@ smat* smat_copy_log_to_full(const smat* A) { return as_smat(log_moduli(*A, true)
 smat* smat_copy_permute(const smat* A, const perm* p) { return permuted(*A, *p).release(); }
 void smat_permute(smat* A, const perm* p) { renew(*A, permute_and_report(*A, *p)); }
 
-smat* smat_copy_permute_rows(const smat* A, const perm* p) {
-    here.require(!A->sym, "src->sym == 0");
-    here.require(A->m == p->n, "src->m == row_perm->n");
-    here.require(A->ia[A->m] == A->nnz, "dst->ia[dst->m] == dst->nnz");
-    here.debug("Permuting rows ...\n");
-    const Timer timer;
-    NewCsr result = rearranged(*A, true, [&]<class V>(Csr<V> a) {
-        return collect<V>(a.rows, a.cols, false, [&](auto put) {
-            a.for_each([&](Index i, Index j, Index k) { put(p->p[i], j, a.value(k)); });
-        });
-    });
-    here.debug("Permuting rows took %f secs.\n", timer.seconds());
-    return as_smat(std::move(result)).release();
-}
+smat* smat_copy_permute_rows(const smat* A, const perm* p) { return permuted_rows(*A, *p).release(); }
 
 void smat_permute_columns(smat* A, const perm* p) {
     here.require(A->n == p->n, "A->n == col_perm->n");

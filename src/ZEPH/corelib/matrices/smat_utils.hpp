@@ -32,6 +32,7 @@ Owned<vec> reciprocal_roots(Owned<vec> values);
 // Checks, which log their findings, and comparisons: smat_checks.cpp
 
 bool is_consistent(const smat& a);
+bool is_mps_consistent(const smat& a);  // as a matching and its scaling leave it
 // Both return whether there was nothing to log. Each kind of matrix has its own text for the first disorder.
 bool report_columns(Csr<NoValue> a, const ColumnFindings& found, void (*log_disorder)(Csr<NoValue>, Index i, Index k));
 bool report_lower_part(Csr<NoValue> a, const ColumnFindings& found);
@@ -53,8 +54,9 @@ private:
 
 Owned<smat> expanded(const smat& a, bool with_values = true, Index* map = nullptr);
 void keep_upper_triangle(smat& a);
-Owned<smat> permuted(const smat& a, const perm& p);  // entry (i, j) moves to (p[i], p[j])
-Index insert_zero_diagonal(smat& a);                 // returns how many entries were missing
+Owned<smat> permuted(const smat& a, const perm& p);       // entry (i, j) moves to (p[i], p[j])
+Owned<smat> permuted_rows(const smat& a, const perm& p);  // to (p[i], j); general storage
+Index insert_zero_diagonal(smat& a);                      // returns how many entries were missing
 
 // Blocks, of the entries as they are stored: smat_blocks.cpp
 
@@ -84,6 +86,9 @@ void for_each_in_blocks(Csr<NoValue> a, Csr<NoValue> blocks, Index size, F f) {
 }
 
 // Printing: smat_print.cpp
+
+inline constexpr Index widest_printed = 40;
+void print(const smat& a);  // as a table on standard output, unless it is wider than that
 
 // A line for each of the arrays that is there, named "*record->ia" and so on, and an empty one.
 void print_arrays(const char* record, std::span<const Index> ia, std::span<const Index> ja, std::span<const double> a);
