@@ -6,19 +6,17 @@
 #include <cstdlib>
 #include <utility>
 
+#include "common/inherited.hpp"
+
 namespace veldris {
-namespace {
 
-using Catches = StopGuard::Catches;
-thread_local Catches caught = Catches::nothing;
+StopGuard::StopGuard(Catches catches) : outer_(std::exchange(inherited.catches, catches)) {}
 
-}  // namespace
-
-StopGuard::StopGuard(Catches catches) : outer_(std::exchange(caught, catches)) {}
-
-StopGuard::~StopGuard() { caught = outer_; }
+StopGuard::~StopGuard() { inherited.catches = outer_; }
 
 void stop(Ending ending, const char* text) {
+    using Catches = StopGuard::Catches;
+    const Catches caught = inherited.catches;
     if (ending == Ending::memory && caught != Catches::nothing) throw std::bad_alloc();
     if (caught == Catches::everything) throw Stopped{ending, text};
     switch (ending) {

@@ -23,7 +23,7 @@ struct Stopped {
 
 [[noreturn]] void stop(Ending ending, const char* text = "");
 
-// While it lives, stop prints nothing and throws on this thread.
+// While it lives, stop prints nothing and throws, on this thread and in the teams that it opens.
 class StopGuard {
 public:
     enum class Catches { nothing, memory, everything };

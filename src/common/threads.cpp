@@ -2,6 +2,10 @@
 
 #include <sched.h>
 
+#include <utility>
+
+#include "common/inherited.hpp"
+
 #ifdef __SANITIZE_THREAD__
 #include <sanitizer/tsan_interface.h>
 #endif
@@ -12,6 +16,7 @@ namespace {
 struct Team {
     void (*member)(void*, int);
     void* body;
+    const Inherited of_opener = inherited;
     std::atomic<bool> failed{false};
     std::exception_ptr first_failure{};
 
@@ -26,11 +31,13 @@ struct Team {
     [[gnu::noinline]] void join() noexcept {
         synchronise();
         omp_set_num_threads(1);  // for BLAS; holds in this region only
+        const Inherited own = std::exchange(inherited, of_opener);
         try {
             member(body, omp_get_thread_num());
         } catch (...) {
             if (!failed.exchange(true)) first_failure = std::current_exception();
         }
+        inherited = own;
         synchronise();
     }
 };

@@ -18,16 +18,21 @@ inline int usable_threads(int wanted) {
     return wanted < 1 ? most : std::min(wanted, most);
 }
 
-// While it lives, BLAS calls of this thread start no threads of their own.
-class SerialBlas {
+// While it lives, this thread's teams and BLAS calls get at most usable_threads(wanted). Other threads are unaffected.
+class ThreadBound {
 public:
-    SerialBlas() : team_(omp_get_max_threads()) { omp_set_num_threads(1); }
-    ~SerialBlas() { omp_set_num_threads(team_); }
-    SerialBlas(const SerialBlas&) = delete;
-    SerialBlas& operator=(const SerialBlas&) = delete;
+    explicit ThreadBound(int wanted) : outer_(omp_get_max_threads()) { omp_set_num_threads(usable_threads(wanted)); }
+    ~ThreadBound() { omp_set_num_threads(outer_); }
+    ThreadBound(const ThreadBound&) = delete;
+    ThreadBound& operator=(const ThreadBound&) = delete;
 
 private:
-    int team_;
+    int outer_;
+};
+
+// While it lives, BLAS calls of this thread start no threads of their own.
+struct SerialBlas : ThreadBound {
+    SerialBlas() : ThreadBound(1) {}
 };
 
 namespace detail {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
+#include "common/threads.hpp"
 
 namespace {
 
@@ -23,6 +24,22 @@ TEST(StopGuard, AnInnerOneEndsWithItsScope) {
     const StopGuard guard;
     EXPECT_EQ(unless_out_of_memory([] { return new_array<double>(size_t(1) << 62); }), nullptr);
     EXPECT_THROW(stop(Ending::unavailable), Stopped);
+}
+
+TEST(StopGuard, HoldsInTeamsLikeTheLogLevel) {
+    const auto members_that_log = [] {
+        std::atomic<int> count{0};
+        in_parallel(3, [&](int) { count += zeph::logs(1); });
+        return count.load();
+    };
+    zeph_debug_set_level(0);
+    {
+        const StopGuard guard;
+        const zeph::LogLevel level(1);
+        EXPECT_THROW(in_parallel(3, [](int) { stop(Ending::unavailable); }), Stopped);
+        EXPECT_EQ(members_that_log(), 3);
+    }
+    EXPECT_EQ(members_that_log(), 0);
 }
 
 }  // namespace

@@ -2,8 +2,10 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <utility>
 
 #include "common/export.hpp"
+#include "common/inherited.hpp"
 
 int _zeph_debug_level = 1;
 
@@ -22,6 +24,12 @@ void append(const char* prefix, const char* format, va_list arguments, const cha
 }
 
 }  // namespace
+
+bool logs(int level) { return (inherited.log_level ? *inherited.log_level : _zeph_debug_level) >= level; }
+
+LogLevel::LogLevel(int level) : outer_(std::exchange(inherited.log_level, level)) {}
+
+LogLevel::~LogLevel() { inherited.log_level = outer_; }
 
 // Variable arguments cannot be handed on, so each printer is written out.
 #define PRINTER(name, level, prefix, suffix)       \

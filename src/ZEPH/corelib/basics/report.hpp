@@ -6,6 +6,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 
 #include "common/owned.hpp"
 #include "zeph/report.h"
@@ -13,7 +14,19 @@
 namespace veldris::zeph {
 
 // Whether messages of this level are written. Each one opens and closes the log file: ask before computing for one.
-inline bool logs(int level) { return _zeph_debug_level >= level; }
+bool logs(int level);
+
+// While it lives, this thread and its teams log at this level, whatever that of the process is.
+class LogLevel {
+public:
+    explicit LogLevel(int level);
+    ~LogLevel();
+    LogLevel(const LogLevel&) = delete;
+    LogLevel& operator=(const LogLevel&) = delete;
+
+private:
+    std::optional<int> outer_;
+};
 
 void log_error(const char* format, ...) ZEPH_PRINTF(1, 2);
 void log_warning(const char* format, ...) ZEPH_PRINTF(1, 2);
