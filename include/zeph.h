@@ -11,6 +11,7 @@
 
 #include "zeph/blocks.h"
 #include "zeph/dense.h"
+#include "zeph/direct.h"
 #include "zeph/factors.h"
 #include "zeph/ilu.h"
 #include "zeph/linop.h"

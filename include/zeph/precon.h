@@ -94,7 +94,7 @@ int precon_sor_setup(precon* P, smat* A);
 vec* precon_sor(vec* dst, precon* P, const vec* b);
 void precon_sor_free(precon* P);
 
-/* LU is not available: its setup ends the process with status 9. */
+/* LU: the matrix itself, factorized by the direct solver (zeph/direct.h). The field M is the direct_factorization. */
 ZEPH_PRECON_KIND(lu);
 int precon_lu_setup(precon* P, smat* A);
 vec* precon_lu(vec* dst, precon* P, const vec* b);

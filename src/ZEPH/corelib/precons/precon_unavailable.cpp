@@ -27,29 +27,7 @@ vec* untouched(vec* dst, const precon* p, const vec* b, const char* function = _
     return given_or_new(dst, b->n, b->is_complex);
 }
 
-void free_lu(precon* p, int) {
-    if (p) std::free(p->M);
-    free_record(p);
-}
-
 }  // namespace
-
-constinit const precon lu_class =
-    class_record("LU", {.create = precon_lu_create, .setup = precon_lu_setup, .apply = precon_lu, .free = free_lu});
-
-precon* precon_lu_create() {
-    Owned<precon> p = new_precon(lu_class);
-    p->M = new_zeros<direct_factorization>(1);
-    return p.release();
-}
-
-void precon_lu_free(precon* P) { free_lu(P, -1); }
-vec* precon_lu(vec* dst, precon* P, const vec* b) { return refuse_apply(dst, P, b); }
-
-int precon_lu_setup(precon*, smat* A) {
-    here.require(A, "A != NULL");
-    stop(Ending::numerical, "This is not yet available. \n");
-}
 
 // The two approximate inverses let their callers go on. A solver gets zeros from them, and breaks down.
 #define APPROXIMATE_INVERSE(kind, name)                                                                    \
