@@ -7,7 +7,10 @@ usage() {
 usage: ./build.sh                          build the library and the programs
        ./build.sh solve [FILE.mtx [TYPE]]  build, then solve that system or a built-in one
        ./build.sh test [SANITIZERS]        build, then run the tests; SANITIZERS: address,undefined or thread
+       ./build.sh test clang               the same with clang 19
        ./build.sh bench PROBLEM ...        build, then run the benchmark
+       ./build.sh format [check]           format all sources, or only name those that need it
+With VELDRIS_WERROR=ON in the environment, warnings are errors.
 END
     exit 2
 }
@@ -33,9 +36,10 @@ install_missing_packages() {
 # build TARGET [CMAKE OPTION ...]
 build() {
     install_missing_packages
-    local generator=()
-    [[ -f $folder/CMakeCache.txt ]] || generator=(-G Ninja)
-    cmake -S "$root" -B "$folder" "${generator[@]}" --log-level=WARNING "${@:2}" >/dev/null
+    local options=()
+    [[ -f $folder/CMakeCache.txt ]] || options+=(-G Ninja)
+    [[ -z ${VELDRIS_WERROR:-} ]] || options+=(-DVELDRIS_WERROR="$VELDRIS_WERROR")
+    cmake -S "$root" -B "$folder" "${options[@]}" --log-level=WARNING "${@:2}" >/dev/null
     cmake --build "$folder" --parallel "$(nproc)" --target "$1" >&2
 }
 
@@ -52,10 +56,24 @@ case ${1:-build} in
         exec "$folder/bench/veldris_bench" "${@:2}"
         ;;
     test)
-        sanitizers=${2:-}
-        folder+=${sanitizers:+-${sanitizers%%,*}}
-        build all -DVELDRIS_SANITIZE="$sanitizers"
+        variant=${2:-}
+        folder+=${variant:+-${variant%%,*}}
+        if [[ $variant == clang ]]; then
+            packages+=(clang-19 libomp-19-dev)
+            build all -DCMAKE_C_COMPILER=clang-19 -DCMAKE_CXX_COMPILER=clang++-19
+        else
+            build all -DVELDRIS_SANITIZE="$variant"
+        fi
         exec ctest --test-dir "$folder" --output-on-failure --parallel $((($(nproc) + 1) / 2))
+        ;;
+    format)
+        packages=(clang-format-14)  # other versions break lines elsewhere
+        install_missing_packages
+        action=(-i)
+        [[ ${2:-} != check ]] || action=(--dry-run --Werror)
+        cd "$root"
+        find bench examples harness include ordering src tests -regex '.*\.\(c\|h\|cpp\|hpp\)' -print0 |
+            xargs -0 -n 16 -P "$(nproc)" clang-format-14 "${action[@]}"
         ;;
     *)
         usage

@@ -18,6 +18,8 @@ namespace veldris {
 
 using Mask = unsigned;  // a bit for each real number of a vector
 
+// Vectors cross these functions by pointer. By value, their passing would depend on the instruction set; behind a
+// reference, clang takes them for fully aligned.
 namespace detail {
 
 template <class Real, int Bytes>
@@ -26,58 +28,58 @@ struct PlainInstructions {
     static constexpr int count = Bytes / sizeof(Real);
     static constexpr Mask all = (1 << count) - 1;
 
-    static void load(Vec& v, const Real* from, Mask mask) {
-        if (mask == all) return void(v = *reinterpret_cast<const Vec*>(from));
-        for (int i = 0; i < count; ++i) v[i] = mask >> i & 1 ? from[i] : 0;
+    static void load(Vec* v, const Real* from, Mask mask) {
+        if (mask == all) return void(*v = *reinterpret_cast<const Vec*>(from));
+        for (int i = 0; i < count; ++i) (*v)[i] = mask >> i & 1 ? from[i] : 0;
     }
-    static void store(const Vec& v, Real* to, Mask mask) {
-        if (mask == all) return void(*reinterpret_cast<Vec*>(to) = v);
+    static void store(const Vec* v, Real* to, Mask mask) {
+        if (mask == all) return void(*reinterpret_cast<Vec*>(to) = *v);
 #pragma GCC unroll 8
         for (int i = 0; i < count; ++i)
-            if (mask >> i & 1) to[i] = v[i];
+            if (mask >> i & 1) to[i] = (*v)[i];
     }
-    static void raise(Vec& largest, const Vec& v) { largest = v > largest ? v : largest; }
+    static void raise(Vec* largest, const Vec* v) { *largest = *v > *largest ? *v : *largest; }
 };
 
 template <class Real, int Bytes>
 struct Instructions : PlainInstructions<Real, Bytes> {};
 
-inline void widen(Vector<double, Baseline>& v, const float* from) { v = Vector<double, Baseline>{from[0], from[1]}; }
+inline void widen(Vector<double, Baseline>* v, const float* from) { *v = Vector<double, Baseline>{from[0], from[1]}; }
 
 #ifdef __x86_64__
 // The masked store of AVX2 is left out: on some processors it is slower than storing lane by lane.
 #define VELDRIS_INSTRUCTIONS(Real, suffix, Integer, ...)                                   \
     template <>                                                                            \
     struct Instructions<Real, 64> : PlainInstructions<Real, 64> {                          \
-        [[gnu::target("avx512f")]] static void load(Vec& v, const Real* from, Mask mask) { \
-            v = _mm512_maskz_loadu_##suffix(mask, from);                                   \
+        [[gnu::target("avx512f")]] static void load(Vec* v, const Real* from, Mask mask) { \
+            *v = _mm512_maskz_loadu_##suffix(mask, from);                                  \
         }                                                                                  \
-        [[gnu::target("avx512f")]] static void store(const Vec& v, Real* to, Mask mask) {  \
-            _mm512_mask_storeu_##suffix(to, mask, v);                                      \
+        [[gnu::target("avx512f")]] static void store(const Vec* v, Real* to, Mask mask) {  \
+            _mm512_mask_storeu_##suffix(to, mask, *v);                                     \
         }                                                                                  \
-        [[gnu::target("avx512f")]] static void raise(Vec& largest, const Vec& v) {         \
-            largest = _mm512_maskz_max_##suffix(-1, v, largest);                           \
+        [[gnu::target("avx512f")]] static void raise(Vec* largest, const Vec* v) {         \
+            *largest = _mm512_maskz_max_##suffix(-1, *v, *largest);                        \
         }                                                                                  \
     };                                                                                     \
     template <>                                                                            \
     struct Instructions<Real, 32> : PlainInstructions<Real, 32> {                          \
         static constexpr VectorOf<Integer, 32>::type to_sign{__VA_ARGS__};                 \
-        [[gnu::target("avx2")]] static void load(Vec& v, const Real* from, Mask mask) {    \
-            v = _mm256_maskload_##suffix(from, __m256i(Integer(mask) << to_sign));         \
+        [[gnu::target("avx2")]] static void load(Vec* v, const Real* from, Mask mask) {    \
+            *v = _mm256_maskload_##suffix(from, __m256i(Integer(mask) << to_sign));        \
         }                                                                                  \
-        [[gnu::target("avx2")]] static void raise(Vec& largest, const Vec& v) {            \
-            largest = _mm256_max_##suffix(v, largest);                                     \
+        [[gnu::target("avx2")]] static void raise(Vec* largest, const Vec* v) {            \
+            *largest = _mm256_max_##suffix(*v, *largest);                                  \
         }                                                                                  \
     };
 VELDRIS_INSTRUCTIONS(double, pd, uint64_t, 63, 62, 61, 60)
 VELDRIS_INSTRUCTIONS(float, ps, uint32_t, 31, 30, 29, 28, 27, 26, 25, 24)
 #undef VELDRIS_INSTRUCTIONS
 
-[[gnu::target("avx2")]] inline void widen(Vector<double, Avx2>& v, const float* from) {
-    v = _mm256_cvtps_pd(_mm_loadu_ps(from));
+[[gnu::target("avx2")]] inline void widen(Vector<double, Avx2>* v, const float* from) {
+    *v = _mm256_cvtps_pd(_mm_loadu_ps(from));
 }
-[[gnu::target("avx512f")]] inline void widen(Vector<double, Avx512>& v, const float* from) {
-    v = _mm512_maskz_cvtps_pd(0xff, _mm256_loadu_ps(from));
+[[gnu::target("avx512f")]] inline void widen(Vector<double, Avx512>* v, const float* from) {
+    *v = _mm512_maskz_cvtps_pd(0xff, _mm256_loadu_ps(from));
 }
 #endif
 
@@ -100,15 +102,15 @@ struct Lanes {
     static Vec load(const V* from) { return *reinterpret_cast<const Vec*>(from); }
     static Vec load(const float* from) requires std::same_as<V, double> {
         Vec v{};
-        detail::widen(v, from);
+        detail::widen(&v, from);
         return v;
     }
     static Vec load(const V* from, Mask mask) {
         Vec v{};
-        Named::load(v, reinterpret_cast<const Real*>(from), mask);
+        Named::load(&v, reinterpret_cast<const Real*>(from), mask);
         return v;
     }
-    static void store(Vec v, V* to, Mask mask) { Named::store(v, reinterpret_cast<Real*>(to), mask); }
+    static void store(Vec v, V* to, Mask mask) { Named::store(&v, reinterpret_cast<Real*>(to), mask); }
 
     static Vec conjugated(Vec v) {
         if constexpr (is_complex<V>) v *= by_lane([](int i) { return i % 2 ? -1 : 1; });
@@ -130,11 +132,12 @@ struct Lanes {
     // Raises `largest` to |v|; for complex values to |v|^2, in both parts. NaN is passed over.
     static void raise(Vec& largest, Vec v) {
         if constexpr (is_complex<V>) {
-            Named::raise(largest, v * v + parts_exchanged(v * v));
+            const Vec squares = v * v + parts_exchanged(v * v);
+            Named::raise(&largest, &squares);
         } else {
             Vec size = -v;
-            Named::raise(size, v);
-            Named::raise(largest, size);
+            Named::raise(&size, &v);
+            Named::raise(&largest, &size);
         }
     }
 

@@ -2,6 +2,9 @@
 
 #if defined(__x86_64__) && __has_include(<sys/platform/x86.h>)
 #include <stdbool.h>
+#ifndef _Bool
+#define _Bool bool  // the next header is written for C
+#endif
 #include <sys/platform/x86.h>
 #define PROCESSOR_HAS(glibc_name, compiler_name) CPU_FEATURE_ACTIVE(glibc_name)  // heeds GLIBC_TUNABLES
 #elif defined(__x86_64__)

@@ -51,8 +51,14 @@ private:
 
 namespace detail {
 #ifdef __x86_64__
+// Each compiler has its own way to ask for the full width, and clang ignores a target that it does not wholly know.
 template <class Kernel>
-[[gnu::target("avx512f,avx512vl,avx512dq,avx512bw,avx2,fma,prefer-vector-width=512"), gnu::flatten, gnu::noinline]] auto
+#ifdef __clang__
+[[gnu::target("avx512f,avx512vl,avx512dq,avx512bw,avx2,fma"), clang::min_vector_width(512)]]
+#else
+[[gnu::target("avx512f,avx512vl,avx512dq,avx512bw,avx2,fma,prefer-vector-width=512")]]
+#endif
+[[gnu::flatten, gnu::noinline]] auto
 with_avx512(Kernel& kernel) {
     return kernel(Avx512());
 }
