@@ -21,8 +21,7 @@ struct Call {
     double* dparam;
     int message_level;
     void *a, *b, *x;
-    const int* ia;
-    int *ja, *perm;
+    int *ia, *ja, *perm;
 
     // 0 where the phase does not need them.
     int max_fac_store = 0, matrix_number = 0, mtype = 0, n = 0, columns = 0;

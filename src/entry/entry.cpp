@@ -11,7 +11,7 @@ constexpr int interface_answer = 18, interface_mark = 23;
 
 // Reads no scalar that the phase does not need: a caller that releases passes anything for them.
 Call read_call(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype, const int* phase,
-               const int* neqns, void* a, const int* ia, int* ja, int* perm, const int* nb, int* iparam,
+               const int* neqns, void* a, int* ia, int* ja, int* perm, const int* nb, int* iparam,
                const int* message_level, void* b, void* x, double* dparam) {
     Call call{
         static_cast<void**>(handle), 0, iparam, dparam, message_level ? *message_level : 0, a, b, x, ia, ja, perm};
@@ -47,7 +47,7 @@ int answer(const Call& call) {
 using namespace veldris;
 
 void veldris_f_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype, const int* phase,
-                const int* neqns, void* a, const int* ia, int* ja, int* perm, const int* nb, int* iparam,
+                const int* neqns, void* a, int* ia, int* ja, int* perm, const int* nb, int* iparam,
                 const int* message_level, void* b, void* x, int* error, double* dparam) {
     int result;
     if (phase && *phase == VELDRIS_QUERY_VERSION) {
@@ -64,7 +64,7 @@ void veldris_f_(void* handle, const int* max_fac_store, const int* matrix_number
 
 // The driver without what stands in front of it.
 VELDRIS_EXPORT void veldris_ccc_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype,
-                                 const int* phase, const int* neqns, void* a, const int* ia, int* ja, int* perm,
+                                 const int* phase, const int* neqns, void* a, int* ia, int* ja, int* perm,
                                  const int* nb, int* iparam, const int* message_level, void* b, void* x, int* error,
                                  const void* /* marker of absent arrays */, double* dparam) {
     const int result = drive(read_call(handle, max_fac_store, matrix_number, mtype, phase, neqns, a, ia, ja, perm, nb,

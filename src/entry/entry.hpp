@@ -7,9 +7,8 @@
 VELDRIS_EXPORT void veldrisinit_f_(void* handle, const int* mtype, const int* solver, int* iparam, double* dparam,
                                    int* error);
 VELDRIS_EXPORT void veldris_f_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype,
-                               const int* phase, const int* neqns, void* a, const int* ia, int* ja, int* perm,
-                               const int* nb, int* iparam, const int* message_level, void* b, void* x, int* error,
-                               double* dparam);
+                               const int* phase, const int* neqns, void* a, int* ia, int* ja, int* perm, const int* nb,
+                               int* iparam, const int* message_level, void* b, void* x, int* error, double* dparam);
 VELDRIS_EXPORT void veldris_residual_f_(const int* mtype, const int* n, const void* a, const int* ia, const int* ja,
                                         const void* b, const void* x, void* y, double* norm_b, double* norm_r);
 VELDRIS_EXPORT void veldrisperm1(void* handle, const int*, const int*, int* order, int* matching);

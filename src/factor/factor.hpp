@@ -41,7 +41,8 @@ struct PivotTally {
 };
 
 struct Factor {
-    enum class State { empty, valid, failed };
+    // After a selected inversion in place the values are the `inverse`, or `lost` if they could not be read back.
+    enum class State { empty, valid, failed, inverse, lost };
     static constexpr int slack = 16;  // values after the last block
 
     State state = State::empty;

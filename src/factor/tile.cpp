@@ -1,7 +1,6 @@
 #include "factor/tile.hpp"
 
-#include <cstring>
-
+#include "factor/parts.hpp"
 #include "factor/pivot_recorder.hpp"
 #include "factor/product.hpp"
 #include "factor/substitution.hpp"
@@ -10,34 +9,6 @@ namespace veldris::numeric {
 namespace {
 
 constexpr size_t lookahead = 3;  // sources
-
-struct Range {
-    int begin, end;
-
-    bool empty() const { return begin >= end; }
-    Range from(int least) const { return {std::max(begin, least), end}; }
-    Range until(int most) const { return {begin, std::min(end, most)}; }
-};
-
-// A pivot block is factorized in a copy, whose rows start on cache lines and do not fall into the same few cache sets.
-template <class V>
-int stride_of_copy(int order) {
-    constexpr int line = 64 / sizeof(V);
-    return ((order + line - 1) / line | 1) * line;
-}
-
-template <class V>
-Panel<V> part(Panel<V> block, Range rows, Range columns) {
-    return block.part(rows.begin, rows.end, columns.begin, columns.end);
-}
-
-template <class V>
-void clear(Panel<V> a) {
-    if (a.empty()) return;
-    const bool whole = a.cols == a.stride;
-    for (int i = 0; i < (whole ? 1 : a.rows); ++i)
-        std::memset(static_cast<void*>(a.row(i)), 0, size_t(whole ? a.rows : 1) * a.cols * sizeof(V));
-}
 
 template <class V>
 bool all_finite(Panel<V> a) {

@@ -1,0 +1,42 @@
+// Parts of a dense block, named by ranges of its rows and columns.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/blas.hpp"
+
+namespace veldris::numeric {
+
+struct Range {
+    int begin, end;
+
+    int size() const { return end - begin; }
+    bool empty() const { return begin >= end; }
+    Range from(int least) const { return {std::max(begin, least), end}; }
+    Range until(int most) const { return {begin, std::min(end, most)}; }
+    Range within(Range other) const { return from(other.begin).until(other.end); }
+    Range moved(int by) const { return {begin + by, end + by}; }
+};
+
+// For a copy with so many columns: its rows start on cache lines and do not fall into the same few cache sets.
+template <class V>
+int stride_of_copy(int columns) {
+    constexpr int line = 64 / sizeof(V);
+    return ((columns + line - 1) / line | 1) * line;
+}
+
+template <class V>
+Panel<V> part(Panel<V> block, Range rows, Range columns) {
+    return block.part(rows.begin, rows.end, columns.begin, columns.end);
+}
+
+template <class V>
+void clear(Panel<V> a) {
+    if (a.empty()) return;
+    const bool whole = a.cols == a.stride;
+    for (int i = 0; i < (whole ? 1 : a.rows); ++i)
+        std::memset(static_cast<void*>(a.row(i)), 0, size_t(whole ? a.rows : 1) * a.cols * sizeof(V));
+}
+
+}  // namespace veldris::numeric
