@@ -28,7 +28,7 @@ Array<char> interface_of(const Graph& graph, const Array<int>& part) {
 
 Decomposition decompose(const Graph& graph, int parts) {
     const int n = graph.size();
-    const Partition partition = partition_with_metis(graph, parts);
+    const GraphPartition partition = partition_with_metis(graph, parts);
     const Array<char> in_interface = interface_of(graph, partition.part);
     auto block_of = [&](int v) { return size_t(partition.part[v]) + (in_interface[v] ? parts : 0); };
 

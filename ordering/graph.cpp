@@ -5,8 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "common/failure.hpp"
-
 namespace veldris {
 namespace {
 
@@ -120,6 +118,15 @@ Graph graph_of(const Pattern& pattern, std::span<const int> row_order) {
     Graph columns = transposed<false>(rows);
     if (is_symmetric(rows, columns)) return columns;
     return merged(rows, columns);
+}
+
+Graph callers_graph(const Pattern& lists) {
+    if (lists.n < 0) throw bad_graph;
+    if (lists.n == 0) return {};
+    if (lists.ia[0] != lists.base || !std::is_sorted(lists.ia, lists.ia + lists.n + 1)) throw bad_graph;
+    auto out_of_range = [&](int v) { return v < lists.base || v - lists.base >= lists.n; };
+    if (std::any_of(lists.ja, lists.ja + lists.entries(), out_of_range)) throw bad_graph;
+    return graph_of(lists);
 }
 
 Graph subgraph(const Graph& graph, std::span<const int> vertices) {

@@ -155,9 +155,7 @@ MetisOptions default_metis_options() {
 
 MetisOptions metis_options_for(const Graph& graph) {
     MetisOptions options = default_metis_options();
-    int largest_degree = 0;
-    for (int v = 0; v < graph.size(); ++v) largest_degree = std::max(largest_degree, graph.degree(v));
-    if (largest_degree >= graph.size() / 8) options[METIS_OPTION_PFACTOR] = 200;
+    if (graph.largest_degree() >= graph.size() / 8) options[METIS_OPTION_PFACTOR] = 200;
     return options;
 }
 
@@ -226,9 +224,9 @@ SeparatorTree dissect_with_metis(const Graph& graph, const MetisOptions& options
     return tree;
 }
 
-Partition partition_with_metis(const Graph& graph, int parts) {
+GraphPartition partition_with_metis(const Graph& graph, int parts) {
     int n = graph.size(), constraints = 1;
-    Partition partition{Array<int>(n)};
+    GraphPartition partition{Array<int>(n)};
     // METIS divides by zero for one part, and prints when a part comes out empty on its way down.
     parts = std::min(parts, n / 2);
     if (parts < 2) return partition;

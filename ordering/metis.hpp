@@ -42,12 +42,12 @@ struct SeparatorTree {
 // The options must be valid; their numbering is ignored. Throws ordering_failed or OutOfMemory.
 SeparatorTree dissect_with_metis(const Graph& graph, const MetisOptions& options);
 
-struct Partition {
+struct GraphPartition {
     Array<int> part;  // by vertex, from 0
     int cut = 0;      // edges between two parts
 };
 
 // Parts of about equal size with few edges between them. Some may be empty. Throws ordering_failed or OutOfMemory.
-Partition partition_with_metis(const Graph& graph, int parts);
+GraphPartition partition_with_metis(const Graph& graph, int parts);
 
 }  // namespace veldris

@@ -91,8 +91,7 @@ Found serial_dissection(const Graph& graph, const OrderingOptions& options) {
 Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
     const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
     if (metis_asked_for || options.two_level) return serial_dissection(graph, options);
-    Dissection dissection =
-        dissect(graph, {.threads = options.threads, .domains = options.domains, .leaf_size = 120, .thin_leaves = true});
+    Dissection dissection = dissect(graph, usual_dissection(options.threads, options.domains));
     return {std::move(dissection.perm), std::move(dissection.domains), {}, dissection.small_world};
 }
 

@@ -30,6 +30,11 @@ struct DissectionOptions {
     bool verbose = false;  // a line for each separator on standard output
 };
 
+// What the solvers order with, unless a caller sets options of its own.
+inline DissectionOptions usual_dissection(int threads, int domains) {
+    return {.threads = threads, .domains = domains, .leaf_size = 120, .thin_leaves = true};
+}
+
 struct Dissection {
     Array<int> perm;       // perm[k] is the vertex placed k-th; a subgraph lies at | left | right | separator |
     Array<Range> domains;  // what the top separators leave: ascending, none empty, no edge between two

@@ -17,8 +17,6 @@
 namespace veldris {
 namespace {
 
-constexpr Failure bad_graph{Error::input, -1};
-
 // The levels of separators that give at least so many domains.
 int levels_for(int domains) { return std::bit_width(unsigned(std::max(domains, 1)) - 1); }
 
@@ -59,15 +57,6 @@ void hand_back_signed(const MarkedDissection& dissection, int base, int* perm, i
 }
 
 }  // namespace
-
-Graph callers_graph(const Pattern& lists) {
-    if (lists.n < 0) throw bad_graph;
-    if (lists.n == 0) return {};
-    if (lists.ia[0] != lists.base || !std::is_sorted(lists.ia, lists.ia + lists.n + 1)) throw bad_graph;
-    auto out_of_range = [&](int v) { return v < lists.base || v - lists.base >= lists.n; };
-    if (std::any_of(lists.ja, lists.ja + lists.entries(), out_of_range)) throw bad_graph;
-    return graph_of(lists);
-}
 
 MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& options, int& domains, int& nodes) {
     SeparatorTree tree = dissect_with_metis(graph, options);

@@ -18,9 +18,6 @@ bool fails(Work work) {
     return true;
 }
 
-// An own copy, made symmetric. Throws a Failure if an index is out of range.
-Graph callers_graph(const Pattern& lists);
-
 // A dissection as the exported entries show it.
 struct MarkedDissection {
     Array<int> perm;
