@@ -149,12 +149,13 @@ Assignment match_saddle_point(const Matrix& matrix, int leading, int threads) {
     return match_largest_product(matrix, leading, threads);
 }
 
-void drop_extreme_scaling(Assignment& assignment) {
+bool drop_extreme_scaling(Assignment& assignment) {
     auto extreme = [](double log) { return std::abs(log) >= extreme_log; };
     if (std::ranges::none_of(assignment.row_log, extreme) && std::ranges::none_of(assignment.column_log, extreme))
-        return;
+        return false;
     std::ranges::fill(assignment.row_log, 0);
     std::ranges::fill(assignment.column_log, 0);
+    return true;
 }
 
 double factor_of(double log) { return std::clamp(std::exp(log), std::numeric_limits<double>::min(), largest_factor); }

@@ -26,8 +26,8 @@ int count_constraints(const Matrix& matrix, int leading);
 // last rows, the matrix is matched like any other.
 Assignment match_saddle_point(const Matrix& matrix, int leading, int threads);
 
-// Gives up a scaling whose factors cannot be multiplied with each other.
-void drop_extreme_scaling(Assignment& assignment);
+// Gives up a scaling whose factors cannot be multiplied with each other, and returns whether it did.
+bool drop_extreme_scaling(Assignment& assignment);
 
 // Never 0, and at most 1e25.
 double factor_of(double log);

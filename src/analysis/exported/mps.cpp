@@ -1,34 +1,16 @@
 // The exported matchings of general matrices, and what prepares a saddle point for them.
 #include <veldris/matching.h>
 
-#include <limits>
-
 #include "analysis/exported/utility.hpp"
 #include "analysis/matching.hpp"
+#include "analysis/stored_weights.hpp"
 
 using namespace veldris;
 
 namespace {
 
-// The stored values themselves.
-Weights as_weights(Csr<double> w) {
-    Weights weights;
-    weights.columns = int(w.cols);
-    weights.start.reserve(size_t(w.rows) + 1);
-    weights.entries.reserve(w.entries());
-    weights.start.push_back(0);
-    for (Index i = 0; i < w.rows; ++i) {
-        for (Index k : w.row(i))
-            if (is_finite(w.values[k])) weights.entries.push_back({int(w.columns[k]), w.values[k]});
-        weights.start.push_back(int(weights.entries.size()));
-    }
-    return weights;
-}
-
 Assignment assign_from(const ZEPHVELD_smat& w, const double* v, bool use_v) {
-    Array<double> start(w.n);
-    if (use_v) std::transform(v, v + w.n, start.begin(), std::negate());
-    Assignment assignment = assign(as_weights(view<double>(w)), start);
+    Assignment assignment = assign(stored_weights(view<double>(w)), start_from_duals(use_v ? v : nullptr, int(w.n)));
     if (w.m == w.n) complete(assignment.row_of);
     return assignment;
 }
@@ -128,9 +110,7 @@ void rr33adcopy2_(const int* mode, const int* n, const int* perm_in, const doubl
 void ZEPHVELD_smat_maxmatching(const ZEPHVELD_smat* W, perm* match, double* u, double* v, int use_v) {
     hand_back_assignment(*W, *match, u, v, [&] {
         Assignment duals = assign_from(*W, v, use_v);
-        for (double& log : duals.column_log) log = -log;
-        for (Index i = 0; i < W->m; ++i)
-            duals.row_log[i] = W->ia[i] == W->ia[i + 1] ? std::numeric_limits<double>::lowest() : -duals.row_log[i];
+        turn_into_duals(duals, view<double>(*W));
         return duals;
     });
 }

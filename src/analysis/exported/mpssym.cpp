@@ -5,9 +5,10 @@
 #include <array>
 #include <queue>
 
+#include "analysis/bunch_scaling.hpp"
 #include "analysis/exported/utility.hpp"
-#include "analysis/groups.hpp"
 #include "analysis/matching.hpp"
+#include "analysis/pivot_pairs.hpp"
 
 using namespace veldris;
 
@@ -100,40 +101,6 @@ void hand_back_ranges(const OrderedRows& rows, int n, int base, int* domains, in
         std::ranges::copy(rows.ranges, ranges);
 }
 
-Array<int> partners_in(const permcycle& pairs) {
-    Array<int> partner(pairs.n, -1);
-    for (Index c = 0; c < pairs.ncycles; ++c)
-        if (const std::span<const Index> pair = cycle(pairs, c); pair.size() == 2) {
-            partner[pair[0]] = pair[1];
-            partner[pair[1]] = pair[0];
-        }
-    return partner;
-}
-
-Groups pivots_marked(const perm& order, const bitvec& single) {
-    Groups pivots(order.n);
-    for (Index k = 0; k < order.n; ++k) {
-        pivots.add(order.p[k]);
-        if (!bit(single, k) && k + 1 < order.n) pivots.add(order.p[++k]);
-        pivots.end_group();
-    }
-    return pivots;
-}
-
-NewCsr padded_pattern(const ZEPHVELD_smat& a, const Groups& pivots) {
-    const Graph blocks = contracted(graph_of(pattern_of(a)), pivots);
-    return collect_sorted<NoValue>(a.m, a.m, true, [&](auto put) {
-        for (int i = 0; i < int(a.m); ++i) {
-            auto put_block = [&](int pivot) {
-                for (int j : pivots[pivot])
-                    if (j >= i) put(i, j, no_value);
-            };
-            put_block(pivots.of(i));
-            std::ranges::for_each(blocks.neighbours(pivots.of(i)), put_block);
-        }
-    });
-}
-
 // Raises the factor of a row and lowers that of its column alike. Where this lifts another entry of the row above 1,
 // that entry's column has to fall and its row to rise, the largest rise first so that each is final.
 void raise_row(const ZEPHVELD_smat& a, const perm& row_of, const perm& column_of, double* u, double* v, int first,
@@ -209,25 +176,12 @@ int ZEPHVELD_mps_sym_2(int n, const int* ia, const int* ja, const double* a, int
 
 int ZEPHVELD_enforce_2x2_blocking_order(const ZEPHVELD_smat* A, perm* p, const permcycle* pairs) {
     here.require(A->sym, "A->sym");
-    auto beginning = [&](int i) { return A->ia[i] < A->ia[i + 1] ? std::abs(A->a[A->ia[i]]) : 0; };
     Index placed = 0;
     const bool finished = completes([&] {
-        const Array<int> partner = partners_in(*pairs);
-        const Owned<perm> before = inverse_perm(*p);
-        Array<char> passed(A->m), waits(A->m);
-        for (int v : items(*before)) {
-            const int other = partner[v];
-            passed[v] = true;
-            if (other >= 0 && waits[other]) {
-                const bool leads = beginning(v) >= beginning(other);
-                p->p[leads ? v : other] = placed++;
-                p->p[leads ? other : v] = placed++;
-            } else if (other < 0 || passed[other] || beginning(v) >= usable_pivot) {
-                p->p[v] = placed++;
-            } else {
-                waits[v] = true;
-            }
-        }
+        Array<double> beginnings(A->m);
+        for (Index i = 0; i < A->m; ++i)
+            if (A->ia[i] < A->ia[i + 1]) beginnings[i] = std::abs(A->a[A->ia[i]]);
+        placed = join_weak_pairs(*p, *pairs, beginnings, usable_pivot).placed();
     });
     here.require(!finished || placed == A->m, "mod_cnt == A->m");
     return finished;
@@ -242,12 +196,9 @@ ZEPHVELD_smat* ZEPHVELD_build_padded_2x2_mat(const ZEPHVELD_smat* A, const perm*
     const Csr<NoValue> given = pattern(*A);
     for (Index i = 0; i < A->m; ++i)
         if (given.find(i, i) == given.absent) return nullptr;
-    ZEPHVELD_smat* const padded = matrix_or_null([&] { return padded_pattern(*A, pivots_marked(*order, *pivots)); });
+    ZEPHVELD_smat* const padded =
+        matrix_or_null([&] { return padded_pattern(pattern_of(*A), pivots_marked(*order, *pivots), map->p); });
     if (!padded) return nullptr;
-    given.for_each([&](Index i, Index j, Index k) {
-        const pint *begin = padded->ja + padded->ia[i], *end = padded->ja + padded->ia[i + 1];
-        map->p[k] = pint(std::lower_bound(begin, end, pint(j)) - padded->ja);
-    });
     for (Index k = 0; k < A->m; ++k) set_bit(*pivots, k);
     return padded;
 }
@@ -260,23 +211,10 @@ ZEPHVELD_smat* ZEPHVELD_smat_sym_trans_pta(const ZEPHVELD_smat* A) {
     return lower;
 }
 
-// Bunch's equilibration. Until its row is reached, d[j] is the largest scaled entry above the diagonal in column j.
 void ZEPHVELD_smat_equilibrate_ts(const ZEPHVELD_smat* A, double* d) {
     const Csr<double> a = view<double>(*A);
-    std::fill_n(d, a.rows, 0);
-    for (Index i = 0; i < a.rows; ++i) {
-        here.require(a.length(i) > 0 && a.columns[a.starts[i]] == i, "A->ja[j] == i");
-        const double largest = std::max(d[i], std::sqrt(std::abs(a.values[a.starts[i]])));
-        d[i] = largest > 0 ? 1 / largest : 0;
-        for (Index k : a.row(i) | std::views::drop(1))
-            d[a.columns[k]] = std::max(d[a.columns[k]], std::abs(a.values[k]) * d[i]);
-    }
-    for (Index i = a.rows; i-- > 0;) {
-        if (d[i] != 0) continue;
-        double largest = 0;
-        for (Index k : a.row(i)) largest = std::max(largest, std::abs(a.values[k]) * d[a.columns[k]]);
-        d[i] = largest > 0 ? 1 / largest : 1;
-    }
+    for (Index i = 0; i < a.rows; ++i) here.require(a.length(i) > 0 && a.columns[a.starts[i]] == i, "A->ja[j] == i");
+    equilibrate_in_one_pass(a, d, [](Index, Index) {});
 }
 
 int ZEPHVELD_adapt_symscaling_greater(const ZEPHVELD_smat* A, const perm* match, double* u, double* v, int index,
