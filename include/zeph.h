@@ -16,12 +16,15 @@
 #include "zeph/ilu.h"
 #include "zeph/linop.h"
 #include "zeph/lsqr.h"
+#include "zeph/matchings.h"
+#include "zeph/orderings.h"
 #include "zeph/perm.h"
 #include "zeph/precon.h"
 #include "zeph/report.h"
 #include "zeph/smat.h"
 #include "zeph/smat_utils.h"
 #include "zeph/solver.h"
+#include "zeph/symbolic.h"
 #include "zeph/vec.h"
 
 #endif

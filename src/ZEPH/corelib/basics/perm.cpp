@@ -1,11 +1,11 @@
 // The exported functions of permutations and index arrays.
+#include "ZEPH/corelib/basics/perm.hpp"
+
 #include <cstdio>
 #include <numeric>
 #include <utility>
 
 #include "ZEPH/corelib/basics/report.hpp"
-#include "common/records.hpp"
-#include "zeph/perm.h"
 
 namespace veldris::zeph {
 namespace {
@@ -30,7 +30,8 @@ void require_in_range(const perm& p, const char* text, const char* function = __
     }
 }
 
-// Replaces the part labels by the list of the indices part by part, and returns where each part starts.
+}  // namespace
+
 Owned<perm> group_by_part(perm& labels, Index parts) {
     Owned<perm> starts = filled_perm(parts + 1, 0);
     for (Index part : items(labels)) {
@@ -43,7 +44,6 @@ Owned<perm> group_by_part(perm& labels, Index parts) {
     return starts;
 }
 
-}  // namespace
 }  // namespace veldris::zeph
 
 using namespace veldris;
