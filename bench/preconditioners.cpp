@@ -22,6 +22,8 @@ enum class Takes {
 // Null where a kind does not tell its size.
 using CountEntries = double (*)(const precon&);
 
+double reported_entries(const precon& p) { return p.ipar[7]; }
+
 struct Candidate {
     const char* name;
     Takes takes;
@@ -36,6 +38,10 @@ const Candidate table[] = {
     {"DIAG/sym", Takes::upper_triangle, "PCG", precon_diag_create},
 
     // Incomplete L U
+    {"ILU0", Takes::any_matrix, "BICGSTAB", precon_ilu0_create},
+    {"ILUC", Takes::any_matrix, "BICGSTAB", precon_iluc_create, reported_entries},
+    {"ILUT", Takes::any_matrix, "BICGSTAB", precon_ilut_create},
+    {"ILUT/0.01", Takes::any_matrix, "BICGSTAB", [] { return precon_ilut_create_param(30, 0.01); }},
 
     // Incomplete L D L'
 

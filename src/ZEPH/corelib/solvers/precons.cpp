@@ -3,6 +3,7 @@
 
 #include "common/export.hpp"
 #include "common/records.hpp"
+#include "zeph/ilu.h"
 
 template <>
 void veldris::destroy(precon* p) noexcept {

@@ -1,0 +1,77 @@
+// ILU0: Gaussian elimination, row by row, that ignores whatever falls outside the pattern of the matrix.
+#include "ZEPH/corelib/matrices/ldu.hpp"
+#include "ZEPH/corelib/matrices/smat_utils.hpp"
+#include "ZEPH/corelib/precons/incomplete/incomplete_lu.hpp"
+#include "ZEPH/corelib/solvers/precons.hpp"
+
+using namespace veldris;
+using namespace veldris::zeph;
+
+namespace {
+
+constexpr Source here{"src/ZEPH/corelib/precon_ilu0"};
+
+double usable_pivot(double pivot) { return std::abs(pivot) < 1e-20 ? 1 : pivot; }
+
+LuFactors eliminate(Csr<double> a) {
+    const Index n = a.rows;
+    CsrBuilder<double> lower(n, n, false, a.entries() / 2), upper(n, n, false, a.entries() / 2);
+    Scratch<double> pivots(n);
+    Scratch<double> row(n);  // never cleared: the places outside the pattern are written, but not read
+    for (Index i = 0; i < n; ++i) {
+        row[i] = 0;
+        for (Index k : a.row(i)) row[a.columns[k]] = a.values[k];
+        row[i] = usable_pivot(row[i]);
+        for (Index k : a.row(i)) {
+            const Index j = a.columns[k];
+            if (j > i) upper.add(j, row[j]);
+            if (j >= i) continue;
+            const double multiplier = row[j] / pivots[j];
+            const Csr<double> u = upper.so_far();
+            for (Index l : u.row(j)) row[u.columns[l]] -= multiplier * u.values[l];
+            lower.add(j, multiplier);
+        }
+        pivots[i] = usable_pivot(row[i]);
+        lower.end_row();
+        upper.end_row();
+    }
+    return {lower.finish(), upper.finish(), std::move(pivots)};
+}
+
+void print_if_small(const smat& a, LuFactors& factors) {
+    if (a.n > widest_printed) return;
+    print(a);
+    const Owned<smat> lower = as_smat(transpose(view<double>(*factors.lower)));
+    const Owned<smat> upper = as_smat(copy_arrays(*factors.upper, true));
+    vec pivots = borrow(factors.pivots.data(), a.n);
+    print(ldu{lower.get(), upper.get(), &pivots});
+}
+
+LuFactors factorize(const smat& a) {
+    here.debug("Setting up ILU(0)...\n");
+    log_statistics("Setting up ILU(0)...");
+    const Timer timer;
+    admit_to_lu(a, "ILU0");
+    LuFactors factors = eliminate(view<double>(a));
+    log_statistics("ILU(0) took %f secs.", timer.seconds());
+    print_if_small(a, factors);
+    return factors;
+}
+
+struct Ilu0 : LuSweeps {
+    Ilu0(precon&, const smat& a) : LuSweeps(here, "ILU0", factorize(a)) {}
+};
+
+}  // namespace
+
+constinit const precon ilu0_class = class_record(
+    "ILU0", {.create = precon_ilu0_create, .setup = precon_ilu0_setup, .apply = precon_ilu0, .free = Kind<Ilu0>::free});
+
+precon* precon_ilu0_create() { return new_precon(ilu0_class).release(); }
+int precon_ilu0_setup(precon* P, smat* A) { return Kind<Ilu0>::setup(P, A); }
+void precon_ilu0_free(precon* P) { Kind<Ilu0>::free(P, -1); }
+
+vec* precon_ilu0(vec* dst, precon* P, const vec* b) {
+    here.require(P, "precon != NULL");
+    return Kind<Ilu0>::apply(dst, P, b);
+}
