@@ -1,0 +1,62 @@
+// Sparse matrices for the tests of the orderings, and what a matching is judged by.
+#pragma once
+
+#include "../zeph_core/records.hpp"
+#include "support/graphs.hpp"
+
+namespace zeph_test {
+
+inline Own<smat> as_smat(const harness::Problem& problem) {
+    const int type = (problem.triangular() ? SMAT_SYMMETRIC : SMAT_GENERAL) + (problem.width() == 2 ? 2 : 0);
+    Own a = smat_new_nnz(problem.n, problem.n, problem.entries(), type);
+    std::ranges::copy(graphs::shifted(problem.ia, -1), a->ia);
+    std::ranges::copy(graphs::shifted(problem.ja, -1), a->ja);
+    std::ranges::copy(problem.a, a->a);
+    return a;
+}
+
+inline Own<smat> renumbered(const smat* a) { return smat_copy_permute(a, perm_of(Random(1).permutation(a->m))); }
+
+// The pattern with both triangles and no diagonal.
+inline Own<smat> as_pattern(const graphs::Lists& graph) {
+    return from_arrays(graph.n, {graph.xadj.begin(), graph.xadj.end()}, {graph.adjncy.begin(), graph.adjncy.end()});
+}
+
+// From a text like "1001".
+inline Own<bitvec> bits_of(const std::string& text) {
+    Own bits = bitvec_new(text.size());
+    for (size_t i = 0; i < text.size(); ++i)
+        if (text[i] == '1') bitvec_set(bits, i);
+    return bits;
+}
+
+inline std::string text_of(const bitvec* bits) {
+    std::string text;
+    for (uint32_t i = 0; i < bits->size; ++i) text += bitvec_is_set(bits, i) ? '1' : '0';
+    return text;
+}
+
+// 1, 10, 1, 10, ... beside a zero diagonal. To make the ones the largest entries takes factors of 10^500.
+inline Own<smat> steep_chain() {
+    std::vector<harness::Entry> entries;
+    for (int i = 0; i + 1 < 2000; ++i) entries.push_back({i, i + 1, i % 2 ? 10 : 1});
+    return as_smat(harness::from_entries(-2, 2000, entries));
+}
+
+// The largest |d[i] a(i, j) d[j]|; infinite unless all factors are finite and positive.
+inline double largest_scaled(const smat* a, const vec* d) {
+    if (!std::all_of(d->v, d->v + d->n, [](double x) { return std::isfinite(x) && x > 0; })) return INFINITY;
+    const Own scaled = smat_copy(a);
+    smat_scale(scaled, d, d);
+    return smat_maxval(scaled);
+}
+
+inline double size_at(const smat* a, uint32_t i, uint32_t j) {
+    double re, im;
+    smat_get_ij_elem(a, i, j, &re, &im);
+    return std::hypot(re, im);
+}
+
+inline bool is_involution(const Integers& p) { return graphs::is_permutation(p) && graphs::inverse(p) == p; }
+
+}  // namespace zeph_test
