@@ -10,6 +10,7 @@
 #include "iterative.hpp"
 #include "machine.hpp"
 #include "models.hpp"
+#include "orderings.hpp"
 #include "preconditioners.hpp"
 #include "solver.hpp"
 
@@ -26,6 +27,7 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   --iterative N   time the iterative methods instead, in runs of at most N steps
   --preconditioners [NAME,...]
                   time the preconditioners instead: all, or those whose names begin so
+  --orderings     time the iterative library's orderings and matchings instead
   K=V             iparam(K) = V, for example 21=1 13=1
 )";
 
@@ -35,6 +37,7 @@ struct Request {
     std::vector<int> threads{omp_get_max_threads()};
     double seconds = 1;
     int iterative_steps = 0;
+    bool orderings = false;
     std::optional<std::vector<std::string>> preconditioners;
     std::vector<std::pair<int, int>> settings;
 };
@@ -60,6 +63,8 @@ Request parse(int argc, char** argv) {
             request.seconds = std::stod(argv[++i]);
         } else if (word == "--iterative" && i + 1 < argc) {
             request.iterative_steps = std::stoi(argv[++i]);
+        } else if (word == "--orderings") {
+            request.orderings = true;
         } else if (word == "--preconditioners") {
             const bool has_names = i + 1 < argc && argv[i + 1][0] != '-';
             request.preconditioners = split_at_commas(has_names ? argv[++i] : "");
@@ -134,6 +139,10 @@ int main(int argc, char** argv) try {
                 problem.entries());
     if (request.preconditioners) {
         measure_preconditioners(problem, *request.preconditioners, request.threads, request.seconds);
+        return 0;
+    }
+    if (request.orderings) {
+        measure_orderings(problem, request.threads, request.seconds);
         return 0;
     }
     if (request.iterative_steps > 0) {

@@ -8,6 +8,9 @@
 
 namespace veldris {
 
+// Along a chain without diagonal the factors may grow without bound. A smaller one never lifts an entry above 1.
+inline constexpr double largest_bunch_factor = 1e154;
+
 // Rows are sorted and hold their diagonal entry; what stands left of it is not read. note(i, j) says that the entry
 // (i, j) of the whole matrix is so far the largest of row i: the last one named decides d[i].
 template <class V, class Note>
@@ -25,7 +28,7 @@ void equilibrate_in_one_pass(Csr<V> a, double* d, Note note) {
             d[i] = root;
             note(i, i);
         }
-        d[i] = d[i] > 0 ? 1 / d[i] : 0;
+        d[i] = d[i] > 0 ? std::min(1 / d[i], largest_bunch_factor) : 0;
         for (Index k = diagonal + 1; k < a.starts[i + 1]; ++k) offer(a.columns[k], i, modulus(a.values[k]) * d[i]);
     }
     // Rows that had nothing up to their diagonal depend on later ones only.
@@ -33,7 +36,7 @@ void equilibrate_in_one_pass(Csr<V> a, double* d, Note note) {
         if (d[i] != 0) continue;
         for (Index k : a.row(i))
             if (const Index j = a.columns[k]; j > i) offer(i, j, modulus(a.values[k]) * d[j]);
-        d[i] = d[i] > 0 ? 1 / d[i] : 1;
+        d[i] = d[i] > 0 ? std::min(1 / d[i], largest_bunch_factor) : 1;
     }
 }
 

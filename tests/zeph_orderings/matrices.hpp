@@ -3,17 +3,11 @@
 
 #include "../zeph_core/records.hpp"
 #include "support/graphs.hpp"
+#include "zeph_system.hpp"
 
 namespace zeph_test {
 
-inline Own<smat> as_smat(const harness::Problem& problem) {
-    const int type = (problem.triangular() ? SMAT_SYMMETRIC : SMAT_GENERAL) + (problem.width() == 2 ? 2 : 0);
-    Own a = smat_new_nnz(problem.n, problem.n, problem.entries(), type);
-    std::ranges::copy(graphs::shifted(problem.ia, -1), a->ia);
-    std::ranges::copy(graphs::shifted(problem.ja, -1), a->ja);
-    std::ranges::copy(problem.a, a->a);
-    return a;
-}
+inline Own<smat> as_smat(const harness::Problem& problem) { return smat_copy(harness::ZephSystem(problem).a()); }
 
 inline Own<smat> renumbered(const smat* a) { return smat_copy_permute(a, perm_of(Random(1).permutation(a->m))); }
 
