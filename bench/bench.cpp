@@ -12,6 +12,7 @@
 #include "models.hpp"
 #include "orderings.hpp"
 #include "preconditioners.hpp"
+#include "schemes.hpp"
 #include "solver.hpp"
 
 namespace {
@@ -28,7 +29,8 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   --preconditioners [NAME,...]
                   time the preconditioners instead: all, or those whose names begin so
   --orderings     time the iterative library's orderings and matchings instead
-  K=V             iparam(K) = V, for example 21=1 13=1
+  K=V             iparam(K) = V, for example 21=1 13=1. With 50=K or 51=1 52=Q, that scheme is set against the
+                  ordinary one: peak memory and times
 )";
 
 struct Request {
@@ -143,6 +145,10 @@ int main(int argc, char** argv) try {
     }
     if (request.orderings) {
         measure_orderings(problem, request.threads, request.seconds);
+        return 0;
+    }
+    if (asks_for_a_scheme(request.settings)) {
+        compare_schemes(problem, request.settings, request.threads);
         return 0;
     }
     if (request.iterative_steps > 0) {

@@ -24,7 +24,6 @@ constexpr int vertices_per_domain = 200;
 struct Found {
     Array<int> perm;
     Array<Range> domains{};
-    Array<Range> nodes{};  // if the two-level form is possible: the stretch of each node
     bool doubtful = false;
 };
 
@@ -72,27 +71,19 @@ int levels_for(int64_t domains, const Graph& graph) {
 
 Found serial_dissection(const Graph& graph, const OrderingOptions& options) {
     SeparatorTree tree = dissect_with_metis(graph, chosen_metis_options(graph, options));
-    if (options.two_level) {
-        const int64_t wanted = int64_t(options.nodes) * options.threads;
-        const int levels = levels_for(wanted, graph);
-        Array<Range> domains = tree.parts(levels);
-        // Only a complete tree gives each node as many domains as it has threads.
-        if (wanted == 1 << levels && wanted == std::ssize(domains) && wanted > 1) {
-            Array<Range> nodes = tree.parts(levels_for(options.nodes, graph));
-            return {std::move(tree.perm), std::move(domains), std::move(nodes)};
-        }
-    }
     Array<Range> domains = tree.parts(levels_for(options.domains, graph));
     return {std::move(tree.perm), std::move(domains)};
 }
 
 // The library's own is faster than METIS on any number of threads and leaves no more work, so METIS serves only those
-// who set its options, and the two-level form, which needs its tree.
+// who set its options.
 Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
     const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
-    if (metis_asked_for || options.two_level) return serial_dissection(graph, options);
-    Dissection dissection = dissect(graph, usual_dissection(options.threads, options.domains));
-    return {std::move(dissection.perm), std::move(dissection.domains), {}, dissection.small_world};
+    if (metis_asked_for) return serial_dissection(graph, options);
+    DissectionOptions usual = usual_dissection(options.threads, options.domains);
+    usual.all_domains = options.two_level;
+    Dissection dissection = dissect(graph, usual);
+    return {std::move(dissection.perm), std::move(dissection.domains), dissection.small_world};
 }
 
 Found run_method(const Graph& graph, const OrderingOptions& options) {
@@ -107,7 +98,8 @@ Found run_method(const Graph& graph, const OrderingOptions& options) {
 }
 
 // The order of the first `leading` vertices. The others come last in any case, so no method needs to see them.
-Found order_leading(const Graph& graph, int leading, OrderingOptions options, const OrderingConstraints& constraints) {
+Found order_leading(const Graph& graph, int leading, const OrderingOptions& options,
+                    const OrderingConstraints& constraints) {
     if (!constraints.given.empty()) {
         Found found;
         found.perm.reserve(graph.size());
@@ -115,13 +107,11 @@ Found order_leading(const Graph& graph, int leading, OrderingOptions options, co
         return found;
     }
     const bool whole = leading == graph.size();
-    options.two_level &= whole && constraints.marks.empty() && !options.out_of_core && options.nodes >= 1 &&
-                         (options.method == OrderingMethod::nested_dissection || options.nodes == 1);
     return whole ? run_method(graph, options) : run_method(subgraph(graph, natural_order(leading)), options);
 }
 
-// Moves the separators behind the domains: first those inside a node behind that node's domains, then all others.
-void gather_domains(Ordering& ordering, const Array<Range>& nodes) {
+// Moves the separators behind the domains.
+void gather_domains(Ordering& ordering) {
     constexpr int taken = -1;
     Array<int> old = std::exchange(ordering.perm, {});
     ordering.perm.reserve(old.size());
@@ -131,12 +121,7 @@ void gather_domains(Ordering& ordering, const Array<Range>& nodes) {
             if (old[k] != taken) ordering.perm.push_back(std::exchange(old[k], taken));
         return Range{first, int(ordering.perm.size()) - 1};
     };
-    auto node = nodes.begin();
-    for (size_t done = 0; Range & domain : ordering.domains) {
-        domain = take(domain);
-        if (!nodes.empty() && ++done % (ordering.domains.size() / nodes.size()) == 0)
-            ordering.node_separators.push_back(take(*node++));
-    }
+    for (Range& domain : ordering.domains) domain = take(domain);
     take({0, int(old.size()) - 1});
 }
 
@@ -160,11 +145,12 @@ Ordering order(const Graph& graph, const OrderingOptions& options, const Orderin
         ordering.trailing += int(marked.size());
         ordering.domains.clear();
     }
-    if (ordering.domains.size() < 2)
-        ordering.domains = {{0, n - ordering.trailing - 1}};
-    else if (!options.out_of_core)
-        gather_domains(ordering, found.nodes);
-    if (found.nodes.empty()) keep_last_position_apart(ordering.domains, n);
+    const auto found_all = [&] { return std::ssize(ordering.domains) == options.domains; };
+    const bool gathers = options.two_level && ordering.trailing == 0 && found_all();
+    if (ordering.domains.size() < 2) ordering.domains = {{0, n - ordering.trailing - 1}};
+    if (gathers) gather_domains(ordering);
+    keep_last_position_apart(ordering.domains, n);
+    ordering.two_level = gathers && found_all();
 
     perm.resize(n);
     std::iota(perm.begin() + leading, perm.end(), leading);

@@ -21,10 +21,8 @@ struct OrderingOptions {
     int parallel_dissection = 0;  // iparam(28)
     std::array<int, 8> metis{};   // iparam(55) to iparam(62)
     int threads = 1;
-    int domains = 1;           // wanted; fewer may be found. The elimination tree does not depend on it.
-    bool two_level = false;    // wanted; granted if the result has node separators
-    int nodes = 1;             // of the two-level scheme, each with `threads` domains
-    bool out_of_core = false;  // the separators stay between the domains
+    int domains = 1;         // wanted; fewer may be found. With one level the tree does not depend on it.
+    bool two_level = false;  // wanted; granted if a nested dissection finds just so many domains
 };
 
 // What the caller fixes. Vertices are placed in three runs: unmarked, marked, Schur block.
@@ -43,18 +41,17 @@ struct Range {
 // Domains are stretches of the order with no edge between two of them; all else is separator. With D for a domain, s
 // and S for separators and T for the trailing vertices:
 //
-//     plain         D D D D s s S T     at least one position follows the last domain
-//     out of core   D D s D D s S T     likewise
-//     two-level     D D s D D s S       each s is a node separator; it and S may be empty
+//     plain       D D s D D s S T     at least one position follows the last domain
+//     two-level   D D D D s s S       likewise
 //
 // Only a nested dissection without marks finds several domains. Otherwise there is one, of all but the last position
 // and the trailing ones, or none if that leaves nothing.
 struct Ordering {
-    Array<int> perm, invp;           // perm[k] is the vertex placed k-th; invp is its inverse
-    Array<Range> domains;            // ascending, none empty
-    int trailing = 0;                // marked and Schur vertices at the end
-    Array<Range> node_separators{};  // one for each node in the two-level form, else none
-    bool doubtful = false;           // a dissection of a graph on which minimum degree often does better
+    Array<int> perm, invp;   // perm[k] is the vertex placed k-th; invp is its inverse
+    Array<Range> domains;    // ascending, none empty
+    int trailing = 0;        // marked and Schur vertices at the end
+    bool two_level = false;  // the form
+    bool doubtful = false;   // a dissection of a graph on which minimum degree often does better
 };
 
 // Throws ordering_failed or OutOfMemory.

@@ -51,7 +51,8 @@ enum {
     VELDRIS_ERROR_INPUT = -1,        /* a wrong argument, pattern or permutation, or a phase without its analysis */
     VELDRIS_ERROR_MEMORY = -2,       /* iparam(15) to (17) say how much was wanted until then */
     VELDRIS_ERROR_ORDERING = -3,     /* the fill-reducing ordering failed; try another iparam(2) */
-    VELDRIS_ERROR_NUMERICAL = -4,    /* a pivot is zero, not finite or (Cholesky) not positive, or refinement failed */
+    VELDRIS_ERROR_NUMERICAL = -4,    /* a pivot is zero, not finite or (Cholesky) not positive, or refinement failed;
+                                        with iparam(50), also a file that cannot be created, written or read */
     VELDRIS_ERROR_UNAVAILABLE = -5,  /* this version cannot do what was asked */
     VELDRIS_ERROR_MATCHING = -6,     /* iparam(13) names no matching for a real matrix */
     VELDRIS_ERROR_SILENT_INPUT = -7, /* an input error at message level 0; call again with level 1 to read its cause */
@@ -107,10 +108,25 @@ enum {
     /* So many last unknowns form a Schur block: it is updated but not factorized, and solves are not refined. A partial
      * solve must then mark exactly these unknowns. */
     VELDRIS_IPARAM_SCHUR_SIZE = 38 - 1,
-    /* Ask for out-of-core storage, and for the two-level scheme (1 becomes 2) on so many nodes. This version factorizes
-     * in core with its one schedule all the same. For type -2, iparam(51) makes iparam(28), (29) and (31) count as 0.
-     */
+    /* k > 0, for types -2 and 6: the factor lies in text files in the working directory, and only a part of it is ever
+     * in memory. The order is cut into 2^k domains (more for more threads, whose number at the analysis then shapes the
+     * bits; at most 128). 3 or 4 is the useful k: about half the peak memory. It does not fall with one domain, which
+     * is all that the orderings 0, 1 and 4, a given order, or a graph that dissects badly leave.
+     * The price: about 36 bytes of disk for each entry of L (real, 3D; complex twice that), a factorization four times
+     * as long, and two passes over the files for each solve and each step of refinement, which together take as long
+     * as a factorization in core. So solve for many right-hand sides in one call. iparam(41) saves nothing.
+     * The files are veldris-ooc-domain-N.mat, veldris-sep-domain-N.mat, small-ooc-domain-N.mat, small-ooc-sep-N.mat,
+     * veldris-factor-diag.mat and veldris-factor-diag2.mat. They replace whatever has these names, and THE LIBRARY
+     * NEVER REMOVES THEM. A factor keeps its own open (2 for each domain, 4 while it is made), so handles and processes
+     * may share a directory, and the names may be removed at any time. A file that fails is error -4.
+     * Ignored with iparam(31), (38) or, for type -2, (29); a later factorization as type 2 or in single precision is in
+     * core too. */
     VELDRIS_IPARAM_OUT_OF_CORE = 50 - 1,
+    /* 1 (becomes 2) or 2, for type -2: the two-level scheme, with iparam(52) parts, rounded up to a power of two. The
+     * parts come first, then the global separator, to which each contributes as if from a memory of its own: the sums
+     * of the parts are added in pairs. On one machine this gains nothing; it changes the order and the rounding.
+     * It is off with iparam(38) or (50), and unless ordering 2 (for one part also 3) finds so many parts. In any case
+     * it makes iparam(28), (29) and (31) count as 0. One thread with one node sets it back to 0. */
     VELDRIS_IPARAM_TWO_LEVEL = 51 - 1,
     VELDRIS_IPARAM_NODES = 52 - 1,
     /* Hints that shorten the ordering and never change the solution: the rows come in groups of so many with one

@@ -195,7 +195,8 @@ private:
         }
         const auto width = std::ssize(separator.vertices);
         bool thin = options_.thin_leaves && (width == 0 ? part.thin : thinness * width * width < n);
-        if (thin && int(size) <= largest_thin_leaf(int(root_.label.size()))) {
+        const bool must_split = options_.all_domains && place.domains > 1;
+        if (thin && !must_split && int(size) <= largest_thin_leaf(int(root_.label.size()))) {
             if (order_leaf(label, place, worker, double(light_work) * size)) return nullptr;
             thin = false;
         }

@@ -23,6 +23,7 @@ struct DissectionOptions {
     double dense_factor = 0;   // vertices above so many times the mean degree come last; 0: the graph decides
     int leaf_size = 200;       // a subgraph of no more vertices is not dissected
     bool thin_leaves = false;  // nor is a larger one for which minimum degree is enough
+    bool all_domains = false;  // unless it is to hold several domains
     LeafOrder leaf_order = LeafOrder::minimum_degree;
     double imbalance =
         1.3;               // the heavier side over the mean of both; more is allowed only for a much lighter separator

@@ -87,6 +87,7 @@ Analysis analyse(const Matrix& matrix, const AnalysisOptions& options, AnalysisT
     times.symbolic = lap();
 
     list_updates(threads, analysis);
+    list_stretches(order, analysis);
     map_entries(matrix.pattern, threads, analysis);
     times.lists = lap();
     return analysis;

@@ -62,6 +62,20 @@ struct Load {
     bool mirrored;  // symmetric storage: the place is that of A(c, r), not of the stored A(r, c)
 };
 
+enum class Scheme {
+    ordinary,
+    two_level,    // the stretches are the parts, a power of two of them, and then the global separator
+    out_of_core,  // they are the domains, the separators between these, and then the rest
+};
+
+// Consecutive supernodes, each of their subtrees a run that ends in its root. Only a domain may be empty.
+struct Stretch {
+    int begin, end;
+    int number;            // of the domain, from 1; for separators, of the one before them; for the last, one more
+    bool between_domains;  // it holds such separators
+    Array<int> sources{};  // out of core: the earlier stretches that update it, increasing
+};
+
 struct Analysis {
     MatrixType type{};
     int n = 0;
@@ -86,6 +100,9 @@ struct Analysis {
     UnsetArray<Update> updates;   // of one target: in increasing order of the sources; none from the Schur block
     Array<int> load_start;        // by tile
     UnsetArray<Load> loads;
+
+    Scheme scheme = Scheme::ordinary;
+    Array<Stretch> stretches;  // all supernodes, in their order; none in the ordinary scheme
 
     int tiles = 0;
     int64_t values = 0;           // length of a factor
@@ -118,10 +135,11 @@ struct AnalysisOptions {
     OrderingOptions ordering;
     OrderingConstraints constraints;
     PivotWidths pivot_widths;
-    int matching = 0;       // iparam(13)
-    bool scaling = false;   // keep the factors of the matching
-    int block_size = 0;     // hint: so many consecutive rows have the same pattern
-    int dense_columns = 0;  // hint: so many last rows are dense
+    bool out_of_core = false;  // not with marks, a Schur block or two levels
+    int matching = 0;          // iparam(13)
+    bool scaling = false;      // keep the factors of the matching
+    int block_size = 0;        // hint: so many consecutive rows have the same pattern
+    int dense_columns = 0;     // hint: so many last rows are dense
 };
 
 struct AnalysisTimes {

@@ -87,11 +87,11 @@ double factorization_work(const Graph& graph, const Ordering& ordering, int thre
     return work;
 }
 
-// The separators stay between the domains, so that the order does not depend on their number, nor on that of threads.
+// Unless there are two levels the separators stay between the domains, so that the order does not depend on their
+// number, nor on that of threads.
 Ordering order_as_found(const Graph& graph, OrderingOptions options, const OrderingConstraints& constraints) {
-    options.out_of_core = true;
     Ordering ordering = order(graph, options, constraints);
-    if (!ordering.doubtful) return ordering;
+    if (!ordering.doubtful || ordering.two_level) return ordering;
     // At equal work the dissection is better: its tree is lower, and threads share it more easily.
     options.method = OrderingMethod::approximate_minimum_degree;
     Ordering rival = order(graph, options, constraints);
@@ -100,7 +100,7 @@ Ordering order_as_found(const Graph& graph, OrderingOptions options, const Order
     return std::move(better ? rival : ordering);
 }
 
-// Only perm and the number of the domains have a meaning for the whole graph.
+// Neither invp nor the count of the trailing vertices has a meaning for the whole graph.
 Ordering order_groups(const Graph& graph, const Groups& groups, const Array<Rank>& rank,
                       const AnalysisOptions& options) {
     Array<int> marks(options.constraints.marks.empty() ? 0 : groups.size());
@@ -109,9 +109,29 @@ Ordering order_groups(const Graph& graph, const Groups& groups, const Array<Rank
     Ordering ordering = order_as_found(small, options.ordering, {{}, marks, options.constraints.schur});
     Array<int> perm;
     perm.reserve(graph.size());
-    for (int g : ordering.perm) perm.insert(perm.end(), groups[g].begin(), groups[g].end());
+    auto domain = ordering.domains.begin();
+    for (int k = 0, first = 0; k < groups.size(); ++k) {
+        const bool in_domains = domain != ordering.domains.end();
+        if (in_domains && k == domain->first) first = int(perm.size());
+        perm.insert(perm.end(), groups[ordering.perm[k]].begin(), groups[ordering.perm[k]].end());
+        if (in_domains && k == domain->last) *domain++ = {first, int(perm.size()) - 1};
+    }
     ordering.perm = std::move(perm);
     return ordering;
+}
+
+// The borders of the domains once the dense vertices have left them. There is at least one, and it begins the order.
+Array<int> fences_of_domains(const Ordering& ordering, const Array<Rank>& rank) {
+    if (ordering.domains.empty()) return {0, 0};
+    Array<int> fences;
+    int passed = 0, staying = 0;
+    for (const Range domain : ordering.domains)
+        for (const int border : {domain.first, domain.last + 1}) {
+            for (; passed < border; ++passed) staying += rank[ordering.perm[passed]] == ordinary;
+            fences.push_back(staying);
+        }
+    fences.front() = 0;
+    return fences;
 }
 
 }  // namespace
@@ -135,6 +155,9 @@ EliminationOrder elimination_order(const Graph& graph, const AnalysisOptions& op
     result.fences = {next[facing], next[marked], next[schur]};
     result.fixed_from = given ? 0 : next[schur];
     result.domains = std::max(1, int(ordering.domains.size()));
+    if (options.out_of_core) result.scheme = Scheme::out_of_core;
+    if (ordering.two_level) result.scheme = Scheme::two_level;
+    if (result.scheme != Scheme::ordinary) result.domain_fences = fences_of_domains(ordering, rank);
     for (int v : ordering.perm) {
         const int position = result.invp[v] = next[rank[v]]++;
         result.perm[position] = v;

@@ -4,8 +4,11 @@
 //
 // An unmarked index faces a marked one if the matching gave it that row, or that partner. A marked row must come late
 // for a partial solve to skip the rest; half a pair has no pivot until its other neighbours are eliminated.
+//
+// In the two-level and the out-of-core scheme the borders of the domains cut the first of these runs into further ones.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -19,9 +22,13 @@ struct EliminationOrder {
     std::array<int, 3> fences{};  // where the facing, the marked and the Schur positions begin
     int fixed_from = 0;           // from here on no position may change
     int domains = 1;
+    Scheme scheme = Scheme::ordinary;
+    Array<int> domain_fences{};  // where each domain begins and ends; none in the ordinary scheme
 
+    size_t runs() const { return domain_fences.size() + fences.size() + 1; }
     int run_of(int position) const {
-        return (position >= fences[0]) + (position >= fences[1]) + (position >= fences[2]);
+        const int passed = int(std::ranges::upper_bound(domain_fences, position) - domain_fences.begin());
+        return passed + (position >= fences[0]) + (position >= fences[1]) + (position >= fences[2]);
     }
 };
 

@@ -10,10 +10,7 @@
 namespace veldris {
 namespace {
 
-template <class Integer>
-Integer whole_vectors(Integer values) {
-    return (values + shape::vector_length - 1) / shape::vector_length * shape::vector_length;
-}
+using shape::whole_vectors;
 
 // A column with k entries costs k^2 operations; these have m + 1 to m + w.
 double symmetric_operations(const Supernode& node) {

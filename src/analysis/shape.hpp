@@ -26,4 +26,9 @@ inline constexpr int vector_length = 8;  // values; wide blocks, their rows and 
 inline constexpr int aligned_from = 64;  // columns
 inline constexpr int critical_stride = 256;  // with a multiple of it, all rows compete for a few sets of the cache
 
+template <class Integer>
+Integer whole_vectors(Integer values) {
+    return (values + vector_length - 1) / vector_length * vector_length;
+}
+
 }  // namespace veldris::shape

@@ -126,7 +126,7 @@ void number_positions(Array<Supernode>& supernodes) {
 Array<int> numbers_in_postorder(const Array<Supernode>& supernodes, std::span<const int> postorder,
                                 const EliminationOrder& order) {
     const int count = int(supernodes.size());
-    std::array<int, 4> next{};
+    Array<int> next(order.runs());
     for (int k = count - 1; k >= 0; --k) next[order.run_of(supernodes[k].first)] = k;
     Array<int> number(size_t(count) + 1, count);
     for (int k : postorder)

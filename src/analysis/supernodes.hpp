@@ -27,6 +27,9 @@ void list_rows(const OrderedGraph& graph, const Partition& partition, int thread
 // Fills in the updates.
 void list_updates(int threads, Analysis& analysis);
 
+// Fills in the scheme and its stretches; needs the updates.
+void list_stretches(const EliminationOrder& order, Analysis& analysis);
+
 // Cuts the supernodes into pivot blocks, panels and strips, places their blocks, and counts entries and operations.
 void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis);
 

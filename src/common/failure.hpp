@@ -2,6 +2,8 @@
 // it into the caller's error code and message. It never crosses a parallel region (see threads.hpp).
 #pragma once
 
+#include <array>
+
 namespace veldris {
 
 enum class Error {
@@ -24,6 +26,16 @@ inline constexpr Failure ordering_failed{Error::ordering, -1};
 inline constexpr Failure count_overflow{Error::overflow, -182};
 inline constexpr Failure bad_pivot{Error::numerical, -1};  // zero, not finite, or not positive in Cholesky
 inline constexpr Failure iteration_failed{Error::numerical, -3};
+inline constexpr Failure file_failed{Error::numerical, -5};
 inline constexpr Failure refinement_diverged{Error::numerical, -112};
+
+using FileName = std::array<char, 40>;
+
+// Thrown in place of file_failed, which its handler makes of it.
+struct FileFailure {
+    FileName name{};
+    const char* action = "";  // that was not possible
+    int reason = 0;           // errno; 0: the file does not hold what was written into it
+};
 
 }  // namespace veldris

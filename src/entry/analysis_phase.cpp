@@ -1,5 +1,6 @@
 // Phase 11 as the caller sees it: the analysis goes into the handle, its figures into the control arrays.
 #include <algorithm>
+#include <bit>
 
 #include "common/failure.hpp"
 #include "entry/dump.hpp"
@@ -55,12 +56,26 @@ void store_analysis(const Analysis& analysis, ControlRecord& record) {
     record.snode_maxchain = analysis.widest_supernode;
     record.longest_column = analysis.longest_list;
     record.ndom = analysis.domains;
+    if (analysis.scheme == Scheme::two_level) {
+        record.two_level = 2;
+        record.tl_parts = analysis.domains;
+        record.tl_topsep = analysis.n - analysis.supernodes[analysis.stretches.back().begin].first;
+    }
     record.nmarked = record.nmarked2 = analysis.marked < 0 ? analysis.n : analysis.marked;
     record.lnz_len = analysis.l_entries;
     record.unz_len = analysis.u_entries;
     record.counted_entries = analysis.counted_entries;
     record.lindx_len = int64_t(analysis.row_lists.size());
     record.timing.gigaflops = analysis.operations * 1e-9;
+}
+
+// Programs that read the record expect room for all the domains that threads, nodes and iparam(50) could ask for.
+int length_of_domain_table(const Request& request) {
+    const AnalysisSettings& settings = request.settings.analysis;
+    const uint64_t for_threads = std::bit_ceil(uint64_t(settings.options.ordering.threads) * settings.nodes);
+    const uint64_t for_files = uint64_t(1) << std::min(settings.out_of_core, 31);
+    const int64_t domains = std::min<uint64_t>(request.call.n, std::max(for_threads, for_files));
+    return saturated(std::max<int64_t>(8 * domains, 12) + 4);
 }
 
 void store_memory(const Request& request, const Structure& structure) {
@@ -86,7 +101,7 @@ void run_analysis(const Request& request) {
     request.solver.settings = request.settings;
     const Analysis& analysis = request.solver.structure()->analysis;
     store_analysis(analysis, request.solver);
-    request.solver.ddist_len = saturated(std::max<int64_t>(8 * int64_t(options.ordering.domains), 12) + 4);
+    request.solver.ddist_len = length_of_domain_table(request);
     store_memory(request, *request.solver.structure());
 
     if (request.settings.analysis.user_perm < 0)

@@ -38,6 +38,8 @@ public:
             fault_ = {.failure{Error::input, complaint.code}, .complaint = complaint};
         } catch (const Failure& failure) {
             fault_ = {.failure = failure};
+        } catch (const FileFailure& file) {
+            fault_ = {.failure = file_failed, .file = file};
         } catch (const OutOfMemory& lack) {
             note_lack_of_memory(lack.bytes);
         } catch (const std::bad_alloc&) {
@@ -193,7 +195,8 @@ private:
             solver_->mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), held));
         } else if (analysis_kilobytes_ && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
             const int64_t added = std::max<int64_t>(held - *analysis_kilobytes_, 0);
-            solver_->mem_fact_kb = saturated((journal_.factor_is_new ? 0 : solver_->mem_fact_kb) + added);
+            const int64_t before = journal_.factor_is_new ? journal_.stretches_kilobytes : solver_->mem_fact_kb;
+            solver_->mem_fact_kb = saturated(before + added);
         }
         call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = solver_->mem_peak_kb;
         call_.iparam[VELDRIS_IPARAM_KEPT_MEMORY] = solver_->mem_kept_kb;

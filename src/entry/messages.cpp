@@ -1,6 +1,7 @@
 #include "entry/messages.hpp"
 
 #include <cinttypes>
+#include <cstring>
 
 #include "entry/print.hpp"
 
@@ -37,6 +38,11 @@ void explain_lack_of_memory(const Call& call, const Fault& fault) {
                call.iparam[VELDRIS_IPARAM_FACTOR_MEMORY]);
 }
 
+void explain_file_failure(const FileFailure& file) {
+    print_line(stderr, "[VELDRIS] *** error veldris: cannot %s the file %s: %s", file.action, file.name.data(),
+               file.reason != 0 ? std::strerror(file.reason) : "it does not hold what was written");
+}
+
 void explain_numerical_failure(const Call& call, int code) {
     const int diagnostic = call.iparam[VELDRIS_IPARAM_DIAGNOSTIC];
     if (code == refinement_diverged.code)
@@ -53,6 +59,7 @@ void explain_numerical_failure(const Call& call, int code) {
 
 void explain(const Call& call, const Fault& fault) {
     print_heading(fault.failure);
+    if (fault.file) return explain_file_failure(*fault.file);
     switch (fault.failure.error) {
         case Error::input: return print_line(stderr, "%s", fault.complaint.text().data());
         case Error::memory: return explain_lack_of_memory(call, fault);

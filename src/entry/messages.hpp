@@ -1,6 +1,8 @@
 // What a caller learns of a failure: the error code, and at a message level other than 0 the cause on standard error.
 #pragma once
 
+#include <optional>
+
 #include "common/failure.hpp"
 #include "entry/call.hpp"
 #include "entry/complaint.hpp"
@@ -10,6 +12,7 @@ namespace veldris {
 struct Fault {
     Failure failure;
     Complaint complaint{};  // of an input error
+    std::optional<FileFailure> file{};
     int64_t bytes = 0;      // of the allocation that failed; 0 if it is not known
     int64_t kilobytes = 0;  // that the call would have held with it
 };

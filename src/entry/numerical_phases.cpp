@@ -100,6 +100,8 @@ private:
         }
         store_factor();
         request_.journal.factor_is_new = slot_.factor.values.bytes() != bytes_before;
+        if (slot_.factor.in_files())
+            request_.journal.stretches_kilobytes = kilobytes(stretches_bytes(analysis_, slot_.factor.kind));
         if (settings.return_order == 1 && call_.type() == MatrixType::real_indefinite)
             return_order(analysis_.n - analysis_.schur);
     }

@@ -7,6 +7,7 @@
 #include "common/failure.hpp"
 #include "common/threads.hpp"
 #include "entry/entry.hpp"
+#include "ordering/dissection/dissection.hpp"
 
 namespace veldris {
 namespace {
@@ -75,6 +76,40 @@ int panel_width(const Call& call, int threads) {
     return block_size ? width - width % block_size : width;
 }
 
+void read_guarded_analysis_settings(const Call& call, AnalysisSettings& settings) {
+    const int* iparam = call.iparam;
+    settings.options.constraints.schur = within(iparam[VELDRIS_IPARAM_SCHUR_SIZE], call.n);
+    if (call.type() == MatrixType::real_indefinite) {
+        settings.two_level = iparam[VELDRIS_IPARAM_TWO_LEVEL];
+        settings.nodes = std::max(iparam[VELDRIS_IPARAM_NODES], 1);
+    }
+    if (settings.asks_two_levels()) return;
+    settings.options.ordering.parallel_dissection = iparam[VELDRIS_IPARAM_PARALLEL_ORDERING];
+    settings.marks = iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] > 0;
+}
+
+bool allows_files(const Call& call, const AnalysisSettings& settings) {
+    if (settings.marks || settings.options.constraints.schur) return false;
+    const bool single =
+        uses_entries(call.iparam) && call.iparam[VELDRIS_IPARAM_SINGLE_PRECISION] && !settings.asks_two_levels();
+    return call.type() == MatrixType::complex_symmetric || (call.type() == MatrixType::real_indefinite && !single);
+}
+
+// Out of core goes before two levels. Only the default dissection serves several nodes.
+void choose_scheme(const Call& call, AnalysisSettings& settings) {
+    OrderingOptions& ordering = settings.options.ordering;
+    if (allows_files(call, settings)) settings.out_of_core = std::max(call.iparam[VELDRIS_IPARAM_OUT_OF_CORE], 0);
+    if (settings.out_of_core) {
+        settings.options.out_of_core = true;
+        const int wanted = std::max(1 << std::min(settings.out_of_core, 30), ordering.domains);
+        ordering.domains = std::min(wanted, most_dissection_domains);
+    } else if (settings.asks_two_levels() && !settings.options.constraints.schur &&
+               (ordering.method == OrderingMethod::nested_dissection || settings.nodes == 1)) {
+        ordering.two_level = true;
+        ordering.domains = int(std::bit_ceil(unsigned(std::min(settings.nodes, 1 << 30))));
+    }
+}
+
 AnalysisSettings read_analysis_settings(const Call& call, int threads) {
     const int* iparam = call.iparam;
     const MatrixType type = call.type();
@@ -98,18 +133,8 @@ AnalysisSettings read_analysis_settings(const Call& call, int threads) {
     options.block_size = within(iparam[VELDRIS_IPARAM_BLOCK_SIZE], options.pivot_widths.undivided);
     options.dense_columns = within(iparam[VELDRIS_IPARAM_DENSE_COLUMNS], call.n - 1);
 
-    if (type == MatrixType::real_indefinite || type == MatrixType::complex_symmetric)
-        settings.out_of_core = std::max(iparam[VELDRIS_IPARAM_OUT_OF_CORE], 0);
-    if (!uses_entries(iparam)) return settings;
-
-    options.constraints.schur = within(iparam[VELDRIS_IPARAM_SCHUR_SIZE], call.n);
-    if (type == MatrixType::real_indefinite) {
-        settings.two_level = iparam[VELDRIS_IPARAM_TWO_LEVEL];
-        settings.nodes = std::max(iparam[VELDRIS_IPARAM_NODES], 1);
-    }
-    if (settings.asks_two_levels()) return settings;
-    options.ordering.parallel_dissection = iparam[VELDRIS_IPARAM_PARALLEL_ORDERING];
-    settings.marks = iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] > 0;
+    if (uses_entries(iparam)) read_guarded_analysis_settings(call, settings);
+    choose_scheme(call, settings);
     return settings;
 }
 
@@ -210,7 +235,7 @@ void store_settings(const Call& call, const Settings& settings, ControlRecord& r
     record.nschur = analysis.constraints.schur;
     record.user_perm = settings.analysis.user_perm;
     record.ooc_mode = settings.analysis.out_of_core;
-    record.tl_mode = settings.analysis.two_level;
+    record.tl_mode = settings.analysis.asks_two_levels() ? record.two_level : settings.analysis.two_level;
     record.tl_nodes = settings.analysis.nodes;
 
     record.par_two_phase = settings.guarded.parallel_factorization;

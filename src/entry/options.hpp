@@ -16,7 +16,8 @@ struct AnalysisSettings {
     int user_perm = 0;        // positive: given; negative: wanted
     int panel_width = 0;      // as it is reported
     bool marks = false;
-    int out_of_core = 0, two_level = 0, nodes = 1;  // as asked; the factor is in core and has one level
+    int out_of_core = 0;           // iparam(50), if it is in force
+    int two_level = 0, nodes = 1;  // as asked; the analysis may not grant it
 
     bool asks_two_levels() const { return two_level == 2; }
 };

@@ -26,7 +26,7 @@ struct FactorRecord {
     int64_t values = 0;             // their address
     int64_t valid_values = absent;  // the same once they are a factor
     int64_t word_2 = 0;
-    int64_t length = 0;  // entries of L and U times the width
+    int64_t length = 0;  // entries of L and U times the width; 0 if they lie in files
     int64_t width = 0;   // doubles of a value of the matrix
     int64_t word_5 = 0;
 };
@@ -55,7 +55,7 @@ struct ControlRecord {
     int32_t user_perm, has_symbolic_factor, longest_column, init23, init24, words_25_29[5];
     int32_t nsuper, snode_maxchain, words_32_38[7], cgs_blowup;
     int32_t cgs_step_limit, cgs_checkpoint, refactor, words_43_46[4], factorized_mark, max_fac_store, ierr_internal;
-    int32_t pivoting, words_51_52[2], nnz, words_54_58[5], ndom;
+    int32_t pivoting, words_51_52[2], nnz, word_54, tl_topsep, words_56_58[3], ndom;
     int32_t ddist_len, nperturbed, npos, nneg, nref_steps, pert_exp, matching, transposed, scaling, par_two_phase;
     int32_t par_solve, word_71, iparam26, ooc_mode, mem_peak_kb, mem_kept_kb, mem_fact_kb, words_77_78[2], nmarked;
     int32_t nmarked2, par_metis, single_prec, partial, exact_mode, tl_mode, tl_nodes, word_87, tl_parts, two_level;

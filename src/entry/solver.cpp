@@ -69,7 +69,7 @@ void Solver::update_factor_table(int matrix_number) {
     if (!source.valid()) return;
     entry.valid_values = entry.values;
     entry.width = is_real(source.type) ? 1 : 2;
-    entry.length = (lnz_len + unz_len) * entry.width;
+    entry.length = source.factor.in_files() ? 0 : (lnz_len + unz_len) * entry.width;
 }
 
 void Solver::release_factor(int matrix_number) {

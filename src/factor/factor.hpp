@@ -10,6 +10,8 @@
 // What earlier pivot blocks hold in these rows and columns is NOT interchanged, also in the same supernode. So a sweep
 // goes by pivot blocks: subtract, permute, triangle. In a valid factor all values, also those in the padding, above
 // the diagonal of a pivot block and in the slack after the last block, are finite: vector kernels read past a row.
+//
+// Out of core the blocks lie in files (stretch_files.hpp), and `values` is only the slack. All else stays here.
 #pragma once
 
 #include <limits>
@@ -17,6 +19,7 @@
 #include "analysis/analysis.hpp"
 #include "common/blas.hpp"
 #include "common/value_kind.hpp"
+#include "factor/scratch_file.hpp"
 
 namespace veldris {
 
@@ -30,6 +33,10 @@ enum class PivotRule {
 
 constexpr bool is_lu(PivotRule rule) { return rule == PivotRule::partial || rule == PivotRule::complete; }
 constexpr bool has_diagonal(PivotRule rule) { return rule == PivotRule::diagonal || rule == PivotRule::bunch_kaufman; }
+
+inline size_t value_bytes(ValueKind kind) {
+    return visit(kind, []<class K>(K) { return sizeof(typename K::factor); });
+}
 
 struct PivotTally {
     int perturbed = 0;
@@ -60,6 +67,15 @@ struct Factor {
     bool scaled_as_analysed = false;  // `scaling` is a copy of that of the analysis
     Array<PivotTally> tallies;        // by supernode
     PivotTally total;
+    Array<ScratchFile> files;  // by stretch, if the factor is out of core
+
+    bool in_files() const { return !files.empty(); }
+};
+
+// Some of a factor's values in memory of their own: those from the place `origin` on. Null stands for Factor::values.
+struct Excerpt {
+    void* values = nullptr;
+    int64_t origin = 0;
 };
 
 // Blocks of order 1 and 2, by position: below[j] is the entry (j + 1, j), 0 unless a block of order 2 begins at j.
@@ -75,15 +91,18 @@ struct BlockDiagonal {
 template <class V>
 struct FactorView {
     V* values;
-    BlockDiagonal<V> d, d_inverse;
+    int64_t origin;  // the place of values[0]
+    BlockDiagonal<V> d{}, d_inverse{};
 
-    FactorView(const Factor& factor, int n) : values(factor.values.as<V>()), d{}, d_inverse{} {
+    FactorView(const Factor& factor, int n, Excerpt excerpt = {})
+        : values(excerpt.values ? static_cast<V*>(excerpt.values) : factor.values.as<V>()), origin(excerpt.origin) {
         if (!has_diagonal(factor.rule)) return;
         V* all = factor.diagonal.as<V>();
         d = {all, all + n};
         d_inverse = {all + 2 * size_t(n), all + 3 * size_t(n)};
     }
-    Panel<V> lower(const Supernode& s) const { return {values + s.block, s.rows, s.columns, s.stride}; }
+    V* at(int64_t place) const { return values + (place - origin); }
+    Panel<V> lower(const Supernode& s) const { return {at(s.block), s.rows, s.columns, s.stride}; }
     // U'; only its rows from s.columns on exist.
     Panel<V> upper(const Supernode& s) const { return {lower(s).row(s.rows - s.columns), s.rows, s.columns, s.stride}; }
 };

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "common/failure.hpp"
+#include "factor/stretch_files.hpp"
 #include "factor/thresholds.hpp"
 
 namespace veldris {
@@ -26,23 +27,32 @@ PivotRule rule_of(MatrixType type, const FactorOptions& options) {
     return is_unsymmetric(type) ? PivotRule::complete : PivotRule::partial;
 }
 
+bool goes_to_files(const Analysis& analysis, ValueKind kind, PivotRule rule) {
+    return analysis.scheme == Scheme::out_of_core && has_diagonal(rule) &&
+           (kind == ValueKind::real || kind == ValueKind::complex);
+}
+
 // The lengths of what a factorization needs.
 struct Sizes {
-    size_t value, input;               // bytes of one
-    size_t values, diagonal;           // bytes
-    size_t rows_from, columns_from;    // entries
-    size_t row_sizes, place, scratch;  // bytes; the last two for each thread
+    bool in_files;
+    size_t value, input;             // bytes of one
+    size_t values, diagonal;         // bytes
+    size_t rows_from, columns_from;  // entries
+    size_t row_sizes;                // bytes
+    size_t place, scratch, slices;   // bytes for each thread
 
     Sizes(const Analysis& analysis, ValueKind kind, PivotRule rule)
-        : value(visit(kind, []<class K>(K) { return sizeof(typename K::factor); })),
+        : in_files(goes_to_files(analysis, kind, rule)),
+          value(value_bytes(kind)),
           input(std::max(value, sizeof(double))),
-          values((analysis.values + Factor::slack) * value),
+          values(((in_files ? 0 : analysis.values) + Factor::slack) * value),
           diagonal(has_diagonal(rule) ? 4 * value * analysis.n : 0),
           rows_from(rule == PivotRule::cholesky ? 0 : analysis.n),
           columns_from(rule == PivotRule::complete ? analysis.n : 0),
           row_sizes(has_diagonal(rule) ? Thresholds::bytes(analysis.n) : 0),
           place(analysis.n * sizeof(int)),
-          scratch(scratch_bytes(analysis, kind)) {}
+          scratch(scratch_bytes(analysis, kind)),
+          slices(slices_bytes(analysis, kind)) {}
 };
 
 // Calls use(begin, end) for pieces of [0, count), a range over which the entries of the matrix are spread.
@@ -145,14 +155,52 @@ void mark_ancestors(const Analysis& analysis, Array<char>& stale) {
             stale[parent] = true;
 }
 
-bool compute(const Job& job, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
-    const size_t team = workspace.schedule.prepare(job.analysis, job.stale, threads);
+bool run_pass(const Job& job, Scope scope, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
+    const size_t team = workspace.schedule.prepare(job.analysis, scope, job.stale, threads);
     workspace.benches.resize(std::max(team, workspace.benches.size()));
     for (Workbench& bench : workspace.benches) {
         bench.place.reserve(sizes.place);
         bench.scratch.reserve(sizes.scratch);
+        bench.slices.reserve(sizes.slices);
     }
     return compute_tiles(job, workspace.schedule, workspace.benches);
+}
+
+// One stretch after the other, at the beginning of the memory. Behind it, its earlier sources take turns, as far as
+// their boundary files hold them. Every tile thus meets its sources in the same order as in core.
+bool compute_out_of_core(Job job, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
+    const Analysis& analysis = job.analysis;
+    Ledger::book_as(Allocation::factor_values);
+    const Buffer memory = cleared_buffer(stretches_bytes(analysis, job.factor.kind), threads);
+    Ledger::book_as(Allocation::numerical_work);
+    const StretchFiles text(analysis, job.factor, threads);
+    Array<ScratchFile> files, boundary_files;
+
+    for (const Stretch& stretch : analysis.stretches) {
+        const Excerpt own{memory.as<char>(), origin_of(analysis, stretch)};
+        const auto take_sources = [&](const Stretch& from, Excerpt values, bool first) {
+            job.pass = {own, values, from.begin, from.end, first, &from == &stretch};
+            return run_pass(job, {stretch.begin, stretch.end, false}, sizes, threads, workspace);
+        };
+        for (const int k : stretch.sources) {
+            const Stretch& source = analysis.stretches[k];
+            const Excerpt beside{memory.as<char>() + length_of(analysis, stretch) * sizes.value,
+                                 origin_of(analysis, source)};
+            text.read(boundary_files[k], source, Rows::boundary, beside);
+            if (!take_sources(source, beside, k == stretch.sources.front())) return false;
+        }
+        if (!take_sources(stretch, own, stretch.sources.empty())) return false;
+        if (!text.write(boundary_files.emplace_back(), stretch, Rows::boundary, own)) return false;
+        if (!text.write(files.emplace_back(), stretch, Rows::all, own)) return false;
+    }
+    text.write_diagonal();
+    job.factor.files = std::move(files);
+    return true;
+}
+
+bool compute(const Job& job, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
+    if (sizes.in_files) return compute_out_of_core(job, sizes, threads, workspace);
+    return run_pass(job, {0, int(job.stale.size())}, sizes, threads, workspace);
 }
 
 // After a runaway or a doubt: with a shifted diagonal, and if that runs away too, as at first but to the end. An
@@ -224,8 +272,9 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     const bool as_analysed = &scaling == &analysis.scaling;
     const bool same_scaling = same_shape && ((as_analysed && factor.scaled_as_analysed) || factor.scaling == scaling);
     const bool partial = changed && same_scaling && factor.perturbation_exponent == options.perturbation_exponent &&
-                         factor.has_determinant == options.determinant && factor.shifted == 0;
+                         factor.has_determinant == options.determinant && factor.shifted == 0 && !sizes.in_files;
     factor.state = Factor::State::failed;
+    factor.files.clear();
     factor.kind = kind;
     factor.rule = rule;
     factor.perturbation_exponent = options.perturbation_exponent;
@@ -264,14 +313,26 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     factor.state = Factor::State::valid;
 }
 
+size_t stretches_bytes(const Analysis& analysis, ValueKind kind) {
+    int64_t most = 0;
+    for (const Stretch& stretch : analysis.stretches) {
+        int64_t beside = 0;
+        for (const int k : stretch.sources) beside = std::max(beside, length_of(analysis, analysis.stretches[k]));
+        most = std::max(most, length_of(analysis, stretch) + beside);
+    }
+    return most * value_bytes(kind);
+}
+
 size_t factorization_bytes(const Analysis& analysis, MatrixType type, const FactorOptions& options) {
-    const Sizes sizes(analysis, kind_of(type, options), rule_of(type, options));
+    const ValueKind kind = kind_of(type, options);
+    const Sizes sizes(analysis, kind, rule_of(type, options));
+    const size_t values = sizes.values + (sizes.in_files ? stretches_bytes(analysis, kind) : 0);
     const size_t scaling =
         analysis.scaling.empty() ? 0 : 2 * sizeof(double) * analysis.n + sizes.input * analysis.entries;
     const size_t by_supernode = (sizeof(PivotTally) + sizeof(char)) * analysis.supernodes.size();
-    return sizes.values + sizes.diagonal + (sizes.rows_from + sizes.columns_from) * sizeof(int) + scaling +
-           by_supernode + sizes.row_sizes + Schedule::bytes(analysis, options.threads) +
-           std::max(1, options.threads) * (sizes.place + sizes.scratch);
+    return values + sizes.diagonal + (sizes.rows_from + sizes.columns_from) * sizeof(int) + scaling + by_supernode +
+           sizes.row_sizes + Schedule::bytes(analysis, options.threads) +
+           std::max(1, options.threads) * (sizes.place + sizes.scratch + sizes.slices);
 }
 
 }  // namespace veldris

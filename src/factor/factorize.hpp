@@ -5,6 +5,7 @@
 //     tile             what: load, subtract the sources in a fixed order, factorize
 //     thresholds       which pivots are too small
 //     diagonal_shift   a second attempt, if the entries run away
+//     stretch_files    out of core: the values of a stretch as text, in a `scratch_file`
 //     pivot_block, substitution, product    the three dense kernels; `packed` and `lanes` lie beneath them
 //
 // A tile is computed in the same way whichever thread takes it and however many there are: one analysis gives the same
@@ -40,11 +41,13 @@ struct FactorWorkspace {
 };
 
 // The type of the matrix decides the method; it has the storage of the analysed type. The factor's memory is used
-// again where it fits. Throws Failure or OutOfMemory, and leaves the factor failed then.
+// again where it fits. Throws Failure, FileFailure or OutOfMemory, and leaves the factor failed then.
 void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& scaling, const FactorOptions& options,
                FactorWorkspace& workspace, Factor& factor);
 
 // Of the factor and the workspace together.
 size_t factorization_bytes(const Analysis& analysis, MatrixType type, const FactorOptions& options);
+// The part of that which a factorization out of core holds only while it runs. No solve holds more for its stretches.
+size_t stretches_bytes(const Analysis& analysis, ValueKind kind);
 
 }  // namespace veldris

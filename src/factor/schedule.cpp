@@ -1,5 +1,7 @@
 #include "factor/schedule.hpp"
 
+#include <utility>
+
 namespace veldris::numeric {
 namespace {
 
@@ -28,16 +30,18 @@ double cost_of(const Analysis& analysis, int k) {
 
 }  // namespace
 
-void Progress::reset(const Analysis& analysis, const Array<char>& stale, bool shared) {
+void Progress::reset(const Analysis& analysis, Scope scope, const Array<char>& stale, bool shared) {
+    first_ = scope.begin;
     shared_ = shared;
     failed_ = false;
     if (!shared) return;
     tile_done_.assign(analysis.tiles, 0);
     open_tiles_.resize(stale.size());
-    for (size_t k = 0; k < stale.size(); ++k) open_tiles_[k] = stale[k] ? tiles_of(analysis.supernodes[k]) : 0;
+    for (int k = scope.begin; k < scope.end; ++k) open_tiles_[k] = stale[k] ? tiles_of(analysis.supernodes[k]) : 0;
 }
 
-int Schedule::prepare(const Analysis& analysis, const Array<char>& stale, int threads) {
+int Schedule::prepare(const Analysis& analysis, Scope scope, const Array<char>& stale, int threads) {
+    if (std::exchange(scope_, scope) != scope) planned_threads_ = 0;
     team_ = 1;
     if (threads > 1) {
         if (costs_.empty()) {
@@ -45,37 +49,37 @@ int Schedule::prepare(const Analysis& analysis, const Array<char>& stale, int th
             for (size_t k = 0; k < stale.size(); ++k) costs_[k] = float(cost_of(analysis, int(k)));
         }
         double cost = 0;
-        for (size_t k = 0; k < stale.size() && cost < least_for_a_team; ++k) cost += stale[k] ? costs_[k] : 0;
+        for (int k = scope.begin; k < scope.end && cost < least_for_a_team; ++k) cost += stale[k] ? costs_[k] : 0;
         if (cost >= least_for_a_team) team_ = threads;
     }
     if (team_ > 1 && planned_threads_ != team_) plan(analysis, team_);
-    progress_.reset(analysis, stale, team_ > 1);
+    progress_.reset(analysis, scope, stale, team_ > 1);
     return team_;
 }
 
 void Schedule::plan(const Analysis& analysis, int threads) {
-    const int count = int(costs_.size());
     planned_threads_ = 0;
     runs_.clear();
     tiles_.clear();
-    Array<double> subtree(count + 1);  // the last is the whole forest
-    for (int k = 0; k < count; ++k) subtree[analysis.supernodes[k].parent] += subtree[k] += costs_[k];
-    const double limit = subtree[count] / (subtrees_per_thread * threads);
+    Array<double> sums(scope_.end - scope_.begin + 1);  // the last is the whole forest
+    const auto subtree = [&](int k) -> double& { return sums[std::min(k, scope_.end) - scope_.begin]; };
+    for (int k = scope_.begin; k < scope_.end; ++k) subtree(analysis.supernodes[k].parent) += subtree(k) += costs_[k];
+    const double limit = sums.back() / (subtrees_per_thread * threads);
 
-    for (int i = 0, begin = 0; i < count; ++i) {
-        const int k = analysis.postorder[i], parent = analysis.supernodes[k].parent;
-        if (subtree[k] > limit) {
+    for (int i = scope_.begin, begin = i; i < scope_.end; ++i) {
+        const int k = scope_.supernode(analysis, i), parent = analysis.supernodes[k].parent;
+        if (subtree(k) > limit) {
             // A tile is due when the work beneath it is done. Neighbouring supernodes thus take turns.
-            double due = subtree[k] - costs_[k];
+            double due = subtree(k) - costs_[k];
             const double step = double(costs_[k]) / (tiles_of(analysis.supernodes[k]) + 1);
             each_tile(analysis, k, [&](TileId id) { tiles_.push_back({id, due += step}); });
-        } else if (subtree[parent] <= limit) {
+        } else if (subtree(parent) <= limit) {
             continue;
-        } else if (!runs_.empty() && runs_.back().end == begin && runs_.back().cost + subtree[k] < limit / 4) {
+        } else if (!runs_.empty() && runs_.back().end == begin && runs_.back().cost + subtree(k) < limit / 4) {
             runs_.back().end = i + 1;
-            runs_.back().cost += subtree[k];
+            runs_.back().cost += subtree(k);
         } else {
-            runs_.push_back({begin, i + 1, subtree[k]});
+            runs_.push_back({begin, i + 1, subtree(k)});
         }
         begin = i + 1;
     }

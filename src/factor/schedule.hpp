@@ -3,6 +3,8 @@
 // Threads take tasks from a counter: first whole subtrees, the largest ahead, then the tiles of the supernodes above
 // them. Whatever a task waits for stands earlier in the list, so it has been taken by a running thread: nothing can
 // deadlock, however small the team turns out. A failure ends all waiting and the handing out.
+//
+// Out of core the same is done for one stretch at a time, with all supernodes before it finished.
 #pragma once
 
 #include "analysis/analysis.hpp"
@@ -14,14 +16,25 @@ struct TileId {
     int supernode, panel, strip;
 };
 
+// The supernodes [begin, end) that are scheduled together: all, or a stretch.
+struct Scope {
+    int begin = 0, end = 0;
+    bool whole = true;
+
+    // The one that stands i-th in a postorder, begin <= i < end.
+    int supernode(const Analysis& analysis, int i) const { return whole ? analysis.postorder[i] : i; }
+    bool operator==(const Scope&) const = default;
+};
+
 // What is finished. One thread writes a tile; the others read it once it is published here.
 class Progress {
 public:
     // With `shared` false there is no other thread, and nothing is ever waited for.
-    void reset(const Analysis& analysis, const Array<char>& stale, bool shared);
+    void reset(const Analysis& analysis, Scope scope, const Array<char>& stale, bool shared);
 
     // Both return false after a failure.
     bool await_supernode(int supernode) {
+        if (supernode < first_) return true;
         return await([&] { return std::atomic_ref(open_tiles_[supernode]).load(std::memory_order_acquire) == 0; });
     }
     bool await_tile(int tile) {
@@ -48,13 +61,14 @@ private:
 
     Array<int> open_tiles_;  // by supernode
     Array<char> tile_done_;
+    int first_ = 0;  // of the scope
     bool shared_ = false, failed_ = false;
 };
 
 class Schedule {
 public:
     // Returns the threads that are worth starting for the stale supernodes: all or one. Plans only what it has not yet.
-    int prepare(const Analysis& analysis, const Array<char>& stale, int threads);
+    int prepare(const Analysis& analysis, Scope scope, const Array<char>& stale, int threads);
     static size_t bytes(const Analysis& analysis, int threads);
 
     Progress& progress() { return progress_; }
@@ -70,12 +84,12 @@ public:
         };
         const auto run_supernodes = [&](int begin, int end, int slot) {
             for (int i = begin; i < end && !progress_.failed(); ++i)
-                if (const int k = analysis.postorder[i]; stale[k])
+                if (const int k = scope_.supernode(analysis, i); stale[k])
                     each_tile(analysis, k, [&](TileId id) { run_tile(id, slot); });
         };
         std::atomic<size_t> next{0};
         in_parallel(team_, [&](int slot) {
-            if (team_ == 1) return run_supernodes(0, int(analysis.postorder.size()), slot);
+            if (team_ == 1) return run_supernodes(scope_.begin, scope_.end, slot);
             for (size_t t; !progress_.failed() && (t = next++) < runs_.size() + tiles_.size();)
                 if (t < runs_.size())
                     run_supernodes(runs_[t].begin, runs_[t].end, slot);
@@ -108,6 +122,7 @@ private:
 
     void plan(const Analysis& analysis, int threads);
 
+    Scope scope_;
     Array<float> costs_;  // by supernode
     Array<Run> runs_;
     Array<UpperTile> tiles_;

@@ -1,5 +1,7 @@
 #include "factor/tile.hpp"
 
+#include <bit>
+
 #include "factor/parts.hpp"
 #include "factor/pivot_recorder.hpp"
 #include "factor/product.hpp"
@@ -11,6 +13,12 @@ namespace {
 constexpr size_t lookahead = 3;  // sources
 
 template <class V>
+void add(Panel<const V> term, Panel<V> sum) {
+    for (int i = 0; i < sum.rows; ++i)
+        for (int j = 0; j < sum.cols; ++j) sum(i, j) += term(i, j);
+}
+
+template <class V>
 bool all_finite(Panel<V> a) {
     for (int i = 0; i < a.rows; ++i)
         for (int j = 0; j < a.cols; ++j)
@@ -18,36 +26,60 @@ bool all_finite(Panel<V> a) {
     return true;
 }
 
+// Those of the updates whose sources are the supernodes [first, end).
+std::span<const Update> from_sources(std::span<const Update> updates, int first, int end) {
+    return {std::ranges::lower_bound(updates, first, {}, &Update::source),
+            std::ranges::lower_bound(updates, end, {}, &Update::source)};
+}
+
+Range strip_of(const Analysis& analysis, const Supernode& node, int number) {
+    return node.strips == 1 ? Range{0, node.rows}
+                            : Range{analysis.border(node, number), analysis.border(node, number + 1)};
+}
+
 template <class K>
 class Tile {
     using V = typename K::factor;
 
 public:
-    Tile(const Job& job, const FactorView<V>& view, Progress& progress, const Workbench& bench, TileId id)
+    Tile(const Job& job, const FactorView<V>& view, const FactorView<V>& sources, Progress& progress,
+         const Workbench& bench, TileId id)
         : job_(job),
           analysis_(job.analysis),
           view_(view),
+          sources_(sources),
           progress_(progress),
           rule_(job.factor.rule),
           place_(bench.place.as<int>()),
           scratch_(bench.scratch.as<V>()),
+          slices_(bench.slices.as<V>()),
           id_(id),
           node_(analysis_.supernodes[id.supernode]),
           list_(analysis_.rows_of(node_).data()),
           columns_(strip(id.panel).until(node_.columns)),
           rows_(strip(id.strip)),
           lower_(view.lower(node_)),
-          upper_(view.upper(node_)) {}
+          upper_(view.upper(node_)),
+          target_(lower_),
+          first_column_(node_.first) {}
 
     bool compute() {
-        load();
-        const std::span<const Update> updates = analysis_.updates_of(id_.supernode);
-        for (size_t k = 0; k < updates.size(); ++k) {
-            if (k + 2 * lookahead < updates.size())
-                __builtin_prefetch(&analysis_.supernodes[updates[k + 2 * lookahead].source]);
-            if (k + lookahead < updates.size()) prefetch(updates[k + lookahead]);
-            if (!subtract_source(updates[k])) return false;
+        const Pass& pass = job_.pass;
+        std::span<const Update> updates = analysis_.updates_of(id_.supernode);
+        if (pass.sources.values) updates = from_sources(updates, pass.first_source, pass.end_of_sources);
+        if (pass.loads) load();
+        if (in_global_separator()) {
+            const int global = analysis_.stretches.back().begin;
+            if (!add_parts(from_sources(updates, 0, global))) return false;
+            updates = from_sources(updates, global, id_.supernode);
         }
+        if (updates.empty() && !pass.finishes) return true;
+        note_places();
+        return subtract_sources(updates) && (!pass.finishes || finish());
+    }
+
+private:
+    bool finish() const {
         if (analysis_.in_schur_block(node_)) return finish_schur_tile();
         for (int panel = 0; panel < id_.panel; ++panel) {
             if (!await(panel, id_.panel) || !await(panel, id_.strip)) return false;
@@ -63,11 +95,7 @@ public:
         return true;
     }
 
-private:
-    Range strip(int number) const {
-        return node_.strips == 1 ? Range{0, node_.rows}
-                                 : Range{analysis_.border(node_, number), analysis_.border(node_, number + 1)};
-    }
+    Range strip(int number) const { return strip_of(analysis_, node_, number); }
     bool on_diagonal() const { return id_.panel == id_.strip; }
     bool await(int panel, int strip) const { return progress_.await_tile(node_.tile_at(panel, strip)); }
 
@@ -80,18 +108,21 @@ private:
         const auto* values = static_cast<const typename K::input*>(job_.values);
         for (const Load& load : analysis_.loads_of(node_.tile_at(id_.panel, id_.strip))) {
             const V value = V(values[load.entry]);
-            view_.values[load.place] = load.mirrored ? K::mirror(value) : value;
+            *view_.at(load.place) = load.mirrored ? K::mirror(value) : value;
         }
+        if (id_.strip == 0) job_.factor.tallies[id_.supernode] = {};
+    }
+
+    void note_places() const {
         for (int i = columns_.begin; i < columns_.end; ++i) place_[list_[i]] = i;
         for (int i = rows_.from(columns_.end).begin; i < rows_.end; ++i) place_[list_[i]] = i;
-        if (id_.strip == 0) job_.factor.tallies[id_.supernode] = {};
     }
 
     // Up to the next block, or to the end of the slack. Here and not beforehand, so that fresh pages are first touched
     // by all threads.
     void clear_gap_behind_block() const {
         const bool last = size_t(id_.supernode) + 1 == analysis_.supernodes.size();
-        V* const next = view_.values + (last ? analysis_.values + Factor::slack : (&node_)[1].block);
+        V* const next = view_.at(last ? analysis_.values + Factor::slack : (&node_)[1].block);
         for (V* v = (is_lu(rule_) ? upper_ : lower_).row(node_.rows); v < next; ++v) *v = 0;
     }
 
@@ -113,14 +144,13 @@ private:
                 list + columns.begin,
                 target.data,
                 place_,
-                node_.stride,
-                node_.first,
+                target.stride,
+                first_column_,
                 columns.end - columns.begin};
     }
 
-    void subtract_symmetric(const Supernode& source, Range pivots, Range rows, Range columns) const {
-        const Panel<V> l = view_.lower(source);
-        Product<V> p = product(lower_, analysis_.rows_of(source).data(), rows, part(l, rows, pivots), columns,
+    void subtract_symmetric(const Supernode& source, Panel<V> l, Range pivots, Range rows, Range columns) const {
+        Product<V> p = product(target_, analysis_.rows_of(source).data(), rows, part(l, rows, pivots), columns,
                                part(l, columns, pivots));
         p.lead = rows.begin - columns.begin + 1;
         p.d = diagonal_from(view_.d, source.first + pivots.begin);
@@ -139,10 +169,54 @@ private:
         const Supernode& source = analysis_.supernodes[update.source];
         __builtin_prefetch(&analysis_.rows_of(source)[update.begin]);
         for (int row : {update.begin, source.rows - 1}) {
-            __builtin_prefetch(view_.lower(source).row(row));
-            if (is_lu(rule_)) __builtin_prefetch(view_.upper(source).row(row));
+            __builtin_prefetch(sources_.lower(source).row(row));
+            if (is_lu(rule_)) __builtin_prefetch(sources_.upper(source).row(row));
         }
         if (has_diagonal(rule_)) __builtin_prefetch(view_.d.own + source.first);
+    }
+
+    bool in_global_separator() const {
+        return analysis_.scheme == Scheme::two_level && id_.supernode >= analysis_.stretches.back().begin;
+    }
+
+    bool add_parts(std::span<const Update> updates) {
+        if (updates.empty()) return true;
+        const Panel<V> total{slices_, rows_.size(), columns_.size(), stride_of_copy<V>(columns_.size())};
+        for (int i = rows_.begin; i < rows_.end; ++i) place_[list_[i]] = i - rows_.begin;
+        first_column_ = node_.first + columns_.begin;
+        if (!sum_parts(std::span(analysis_.stretches).first(analysis_.domains), updates, total)) return false;
+        target_ = lower_;
+        first_column_ = node_.first;
+        add<V>(total, part(lower_, rows_, columns_));
+        return true;
+    }
+
+    // The slice receives what these parts give; those behind it are free. A half that gives nothing needs none.
+    bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, Panel<V> slice) {
+        if (parts.size() == 1) {
+            clear(slice);
+            target_ = slice;
+            return subtract_sources(updates);
+        }
+        const auto left = parts.first(parts.size() / 2), right = parts.last(parts.size() / 2);
+        const auto of_left = from_sources(updates, 0, right.front().begin), of_right = updates.subspan(of_left.size());
+        if (of_left.empty()) return sum_parts(right, of_right, slice);
+        if (!sum_parts(left, of_left, slice)) return false;
+        if (of_right.empty()) return true;
+        const Panel<V> next = slice.part(slice.rows, 2 * slice.rows, 0, slice.cols);
+        if (!sum_parts(right, of_right, next)) return false;
+        add<V>(next, slice);
+        return true;
+    }
+
+    bool subtract_sources(std::span<const Update> updates) const {
+        for (size_t k = 0; k < updates.size(); ++k) {
+            if (k + 2 * lookahead < updates.size())
+                __builtin_prefetch(&analysis_.supernodes[updates[k + 2 * lookahead].source]);
+            if (k + lookahead < updates.size()) prefetch(updates[k + lookahead]);
+            if (!subtract_source(updates[k])) return false;
+        }
+        return true;
     }
 
     bool subtract_source(const Update& update) const {
@@ -161,7 +235,7 @@ private:
         if (!progress_.await_supernode(update.source)) return false;
         const Range pivots{0, source.columns};
         if (!is_lu(rule_)) {
-            subtract_symmetric(source, pivots, rows, columns);
+            subtract_symmetric(source, sources_.lower(source), pivots, rows, columns);
             return true;
         }
 
@@ -169,7 +243,7 @@ private:
             if (x_rows.empty() || y_rows.empty()) return;
             subtract(product(target, list, x_rows, part(x, x_rows, pivots), y_rows, part(y, y_rows, pivots)), scratch_);
         };
-        const Panel<V> l = view_.lower(source), u = view_.upper(source);
+        const Panel<V> l = sources_.lower(source), u = sources_.upper(source);
         subtract_part(lower_, l, rows, u, columns);                                      // L
         subtract_part(lower_, l, columns, u, rows.from(columns.end).until(update.end));  // U in the square
         subtract_part(upper_, u, rows.from(update.end), l, columns);                     // U'
@@ -180,7 +254,7 @@ private:
     void subtract_own(Range pivots, Range columns) const {
         if (pivots.empty()) return;
         const Range rows = rows_.from(columns.begin), beside = in_square(columns.end), below = below_square();
-        if (!is_lu(rule_)) return subtract_symmetric(node_, pivots, rows, columns);
+        if (!is_lu(rule_)) return subtract_symmetric(node_, lower_, pivots, rows, columns);
 
         const auto subtract_lu = [&](Range l_rows, Range u_columns) {
             if (u_columns.empty()) return;
@@ -256,16 +330,20 @@ private:
     const Job& job_;
     const Analysis& analysis_;
     const FactorView<V>& view_;
+    const FactorView<V>& sources_;
     Progress& progress_;
     const PivotRule rule_;
     int* const place_;
     V* const scratch_;
+    V* const slices_;
 
     const TileId id_;
     const Supernode& node_;
     const int* const list_;
     const Range columns_, rows_;
     const Panel<V> lower_, upper_;
+    Panel<V> target_;   // of the symmetric products: the block, or a slice
+    int first_column_;  // the position of its first column
 };
 
 }  // namespace
@@ -279,12 +357,28 @@ size_t scratch_bytes(const Analysis& analysis, ValueKind kind) {
     });
 }
 
+size_t slices_bytes(const Analysis& analysis, ValueKind kind) {
+    if (analysis.scheme != Scheme::two_level) return 0;
+    return visit(kind, [&]<class K>(K) {
+        using V = typename K::factor;
+        size_t largest = 0;
+        for (const Supernode& node : std::span(analysis.supernodes).subspan(analysis.stretches.back().begin))
+            for (int panel = 0; panel < node.panels; ++panel) {
+                const size_t stride = stride_of_copy<V>(strip_of(analysis, node, panel).until(node.columns).size());
+                for (int strip = panel; strip < node.strips; ++strip)
+                    largest = std::max(largest, stride * strip_of(analysis, node, strip).size());
+            }
+        return (largest * std::bit_width(unsigned(analysis.domains)) + Factor::slack) * sizeof(V);
+    });
+}
+
 bool compute_tiles(const Job& job, Schedule& schedule, const Array<Workbench>& benches) {
     return visit(job.factor.kind, [&]<class K>(K) {
-        const FactorView<typename K::factor> view(job.factor, job.analysis.n);
+        const FactorView<typename K::factor> view(job.factor, job.analysis.n, job.pass.targets);
+        const FactorView<typename K::factor> sources(job.factor, job.analysis.n, job.pass.sources);
         return schedule.run(job.analysis, job.stale, [&](TileId id, int slot) {
             const FlushToZero flush(std::is_same_v<K, SingleKind>);
-            return Tile<K>(job, view, schedule.progress(), benches[slot], id).compute();
+            return Tile<K>(job, view, sources, schedule.progress(), benches[slot], id).compute();
         });
     });
 }

@@ -25,6 +25,7 @@ public:
 
     void make() {
         list_supernodes();
+        if (a_.scheme == Scheme::out_of_core) return plan_by_stretches();
         if (plan_.cost >= least_parallel_cost && plan_for_threads()) return;
         plan_.tasks = {{0, first_marked_}, {first_marked_, int(plan_.supernodes.size())}};
         plan_.first_marked_task = 1;
@@ -51,12 +52,19 @@ private:
         list(false);
         first_marked_ = int(plan_.supernodes.size());
         if (a_.marked > 0) list(true);
+        if (!a_.stretches.empty()) std::iota(plan_.supernodes.begin(), plan_.supernodes.end(), 0);
+    }
+
+    void plan_by_stretches() {
+        for (const Stretch& stretch : a_.stretches) plan_.tasks.push_back({stretch.begin, stretch.end});
+        plan_.work_rows = a_.n;
     }
 
     // Leaves the plan as it was if the tree is too much of a chain.
     bool plan_for_threads() {
         const int count = int(plan_.supernodes.size());
-        cut(0, first_marked_);
+        if (a_.stretches.empty()) cut(0, first_marked_);
+        for (const Stretch& stretch : a_.stretches) cut(stretch.begin, stretch.end);
         plan_.first_marked_task = int(plan_.tasks.size());
         cut(first_marked_, count);
         if (a_.schur > 0) add_task({count, count}, 0);  // only receives

@@ -11,6 +11,8 @@
 // The work vector:   | the n positions | outbox of task 0 | outbox of task 1 | ...
 //
 // Forward a task depends only on tasks with smaller numbers, backward only on those with larger ones.
+//
+// With two levels no task crosses the border of a part. Out of core, task k is the whole of stretch k.
 #pragma once
 
 #include "analysis/analysis.hpp"
@@ -32,7 +34,7 @@ struct Parcel {
 };
 
 struct SolvePlan {
-    Array<int> supernodes;  // in postorder, those of the marked rows last; none of the Schur block
+    Array<int> supernodes;  // in postorder, by stretches, those of the marked rows last; none of the Schur block
     Array<SolveTask> tasks;
     int first_marked_task = 0;
     int work_rows = 0;

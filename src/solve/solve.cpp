@@ -1,11 +1,13 @@
 // The driver of a solve. The right-hand sides go in groups as wide as a sweep; which columns form a group depends on
 // their number alone. Threads either share the tasks of one group after the other, or take a whole group each.
+// Out of core all groups go through a stretch while it is in memory.
 #include "solve/solve.hpp"
 
 #include <algorithm>
 #include <cstdio>
 
 #include "common/failure.hpp"
+#include "factor/stretch_files.hpp"
 #include "solve/crew.hpp"
 #include "solve/sweep.hpp"
 #include "solve/transfer.hpp"
@@ -121,6 +123,7 @@ public:
     void run(int threads, SolveContext& context) const {
         if (stages_.diagonal == Stages::Diagonal::root) check_roots();
         if (in_.count() == 0) return;
+        if (system_.factor.in_files()) return run_out_of_core(threads, context);
         const Arrangement how(a_, plan_, columns_, widest_.width, threads, first_ > 0);
         context.work.reserve(how.bytes());
         const auto at = [&](size_t offset) { return context.work.as<double>() + offset / sizeof(double); };
@@ -159,14 +162,55 @@ private:
             if (!(pivot_at(system_, j).real() > 0)) throw no_root_of_d;
     }
 
+    Sweeper sweeper_of_group(int number) const {
+        return number == 0 ? widest_ : sweeper_of(system_.factor.kind, sides_of_group(number));
+    }
+    int sides_of_group(int number) const { return std::min(widest_.width, columns_ - number * widest_.width); }
+
+    ColumnGroup column_group(int number, const Sweeper& sweeper, double* work) const {
+        const int parts = is_real(a_.type) ? 1 : 2;
+        const int64_t length = int64_t(entries_ == Transfer::Entries::compact ? a_.marked : a_.n) * parts;
+        const int64_t start = number * widest_.width * length;
+        return {b_ + start, x_ + start, length, sides_of_group(number), parts, work, sweeper.width};
+    }
+
+    // Such a factor is not Hermitian, and has neither marks nor a Schur block.
+    void run_out_of_core(int threads, SolveContext& context) const {
+        const Arrangement how(a_, plan_, columns_, widest_.width, 1, false);
+        const size_t group_bytes = how.vector_bytes + how.spare_bytes;
+        context.work.reserve(how.groups * group_bytes);
+        const auto each_group = [&](auto step) {
+            for_each_piece(threads, how.groups, 1, [&](int64_t number, int64_t) {
+                double* const work = context.work.as<double>() + number * group_bytes / sizeof(double);
+                const Sweeper sweeper = sweeper_of_group(int(number));
+                step(column_group(int(number), sweeper, work), sweeper,
+                     Sweep{system_, work, work + how.vector_bytes / sizeof(double), false});
+            });
+        };
+        StretchReader reader(a_, system_.factor, threads);
+        const auto sweep_stretch = [&](int k, bool forward) {
+            const Excerpt values = reader.fetch(k);
+            each_group([&](const ColumnGroup&, const Sweeper& sweeper, Sweep sweep) {
+                sweep.values = values;
+                (forward ? sweeper.forward : sweeper.backward)(sweep, k);
+            });
+        };
+        const int stretches = int(a_.stretches.size());
+
+        each_group([&](const ColumnGroup& group, const Sweeper&, const Sweep&) { in_.gather(group, 0, a_.n); });
+        for (int k = 0; stages_.forward && k < stretches; ++k) sweep_stretch(k, true);
+        each_group([&](const ColumnGroup& group, const Sweeper& sweeper, const Sweep& sweep) {
+            if (stages_.diagonal == Stages::Diagonal::root) divide_by_roots(group, 0, a_.n);
+            if (stages_.diagonal == Stages::Diagonal::whole) sweeper.divide(sweep, 0, a_.n);
+        });
+        for (int k = stretches - 1; stages_.backward && k >= 0; --k) sweep_stretch(k, false);
+        each_group([&](const ColumnGroup& group, const Sweeper&, const Sweep&) { out_.scatter(group, 0, a_.n); });
+    }
+
     // Every thread of a crew goes through this with its own worker.
     void solve_group(int number, Worker& worker, double* work, double* spare, int* finished = nullptr) const {
-        const int parts = is_real(a_.type) ? 1 : 2, first_column = number * widest_.width;
-        const int sides = std::min(widest_.width, columns_ - first_column);
-        const Sweeper sweeper = number == 0 ? widest_ : sweeper_of(system_.factor.kind, sides);
-        const int64_t length = int64_t(entries_ == Transfer::Entries::compact ? a_.marked : a_.n) * parts;
-        const ColumnGroup group{
-            b_ + first_column * length, x_ + first_column * length, length, sides, parts, work, sweeper.width};
+        const Sweeper sweeper = sweeper_of_group(number);
+        const ColumnGroup group = column_group(number, sweeper, work);
         const auto each_piece = [&](int begin, int end, auto body) {
             worker.each_piece(begin, end, sweeper.width == 1 ? 4096 : 1024, body);
         };
@@ -198,7 +242,8 @@ private:
         each_piece(left_out, a_.n, [&](int from, int to) {
             std::copy(group.row(from + aside), group.row(to + aside), group.row(from));
         });
-        if (entries_ == Transfer::Entries::marked) worker.each(sides, [&](int side) { fill_unmarked(group, side); });
+        if (entries_ == Transfer::Entries::marked)
+            worker.each(group.sides, [&](int side) { fill_unmarked(group, side); });
         each_piece(0, out_.count(), [&](int from, int to) { out_.scatter(group, from, to); });
     }
 

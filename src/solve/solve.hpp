@@ -7,7 +7,7 @@
 
 namespace veldris {
 
-// All work arrays of one call. Used again, it allocates nothing.
+// All work arrays of one call. Used again, it allocates nothing but the memory of a stretch out of core.
 struct SolveContext {
     Buffer work;
 };
@@ -27,7 +27,7 @@ struct SolveOptions {
 };
 
 // `columns` right-hand sides, one after the other, of double or Complex as the factor's kind says; x may be b.
-// Throws Failure or OutOfMemory.
+// Throws Failure, FileFailure or OutOfMemory.
 void solve(const Factorized& system, const SolveOptions& options, const void* b, void* x, int columns,
            SolveContext& context);
 

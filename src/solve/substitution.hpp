@@ -47,7 +47,7 @@ private:
         : sweep_(sweep),
           a_(sweep.system.analysis),
           plan_(sweep.system.plan),
-          factor_(sweep.system.factor, a_.n),
+          factor_(sweep.system.factor, a_.n, sweep.values),
           work_(reinterpret_cast<Row*>(sweep.work)),
           places_(Forward && !plan_.places.empty() ? plan_.places.data() : a_.row_lists.data()) {
         const Factor& factor = sweep.system.factor;

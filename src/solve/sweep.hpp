@@ -37,6 +37,7 @@ struct Sweep {
     bool transposed;
     int first_task = 0;  // those before it take no part
     FinishedTasks finished{};
+    Excerpt values{};  // out of core: the stretch of the task
 };
 
 // The sweeps for one kind of stored value and one width. None of them conjugates an entry of L.

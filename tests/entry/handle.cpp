@@ -218,7 +218,7 @@ TEST(Settings, ChangedBetweenThePhasesLeaveTheSolutionAsItWas) {
         }
 }
 
-TEST(Settings, ForStorageOnDiskOrOnNodesFactorizeInCore) {
+TEST(Settings, ForStorageOnDiskOrOnNodesAreSafeWithAnyTypeAndValue) {
     for (int type : all_types)
         for (const auto& [disk, two_level, nodes] :
              {std::tuple{1, 0, 0}, {-1, 0, 0}, {40, 1, 0}, {0, 2, 4}, {0, 9, -1}}) {

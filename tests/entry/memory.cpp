@@ -10,7 +10,7 @@
 
 namespace {
 
-std::atomic<int64_t> bytes_held{0}, blocks_held{0}, allocations{0};
+std::atomic<int64_t> bytes_held{0}, most_bytes_held{0}, blocks_held{0}, allocations{0};
 std::atomic<int64_t> doomed{-1};  // the allocation of this number fails
 
 void* allocate(size_t bytes) noexcept {
@@ -18,7 +18,7 @@ void* allocate(size_t bytes) noexcept {
     void* memory = std::malloc(std::max<size_t>(bytes, 1));
     if (memory) {
         ++blocks_held;
-        bytes_held += malloc_usable_size(memory);
+        most_bytes_held = std::max<int64_t>(most_bytes_held, bytes_held += malloc_usable_size(memory));
     }
     return memory;
 }
@@ -93,6 +93,9 @@ TEST(Memory, EachAllocationMayFailWithoutLeakOrHarm) {
         {grid(11, 6, 6), 1, {{21, 2}}, 12, 23},
         {grid(-2, 14, 14, 14), 4, {{8, 1}, {2, 4}}, 11, 23},
         {from_rows(11, {{0, 2}, {3, 0}}), 1, {}},
+        {grid(-2, 29, 29), 1, {{50, 2}, {8, 1}}},
+        {grid(6, 8, 8, 8), 2, {{50, 1}}, 12, 23},
+        {grid(-2, 10, 10, 10), 2, {{51, 1}, {52, 4}}},
     };
     for (const Scenario& scenario : scenarios) {
         const int64_t before = blocks_held;
@@ -237,6 +240,23 @@ TEST(Memory, OfASecondAttemptAndOfTrialSolvesIsReported) {
             const double held = (bytes_held - before) / 1024.;
             EXPECT_NEAR(solver.iparam(17), held, 0.02 * held);
         }
+    }
+}
+
+TEST(Memory, OutOfCoreHoldsItsStretchesOnlyDuringACallAndReportsThem) {
+    Solver solver(grid(-2, 26, 26, 26));
+    solver.iparam(50) = 3;
+    Arguments arguments(solver, 23);
+    ASSERT_EQ(solver.call(11), 0);
+    const double estimate = solver.iparam(17), factor = 8. * solver.iparam(18) / 1024;
+    const int64_t before = most_bytes_held = bytes_held.load();
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(arguments.call(), 0);
+        const double peak = (most_bytes_held - before) / 1024.;
+        EXPECT_LT(peak, 0.6 * factor);
+        EXPECT_LT((bytes_held - before) / 1024., 0.2 * factor);
+        EXPECT_NEAR(estimate, peak, 0.1 * peak);
+        EXPECT_NEAR(solver.iparam(17), peak, 0.1 * peak);
     }
 }
 

@@ -26,7 +26,7 @@ std::vector<int> pairs_of(std::span<const Range> ranges) {
 
 TEST(Domains, TakeTheFormThatTheOptionsAllow) {
     const Lists square = mesh(70, 60), small = mesh(30, 30), apart = cliques(600, 3), point = mesh(1, 1);
-    const OrderingOptions two_level{.threads = 4, .domains = 8, .two_level = true, .nodes = 2};
+    const OrderingOptions two_level{.threads = 3, .domains = 8, .two_level = true};
     auto changed = [&](auto field, auto value) {
         OrderingOptions options = two_level;
         options.*field = value;
@@ -37,48 +37,36 @@ TEST(Domains, TakeTheFormThatTheOptionsAllow) {
         const Lists& graph;
         OrderingOptions options;
         int schur;
-        size_t domains, nodes;
+        size_t domains;
+        int gaps;  // between the domains
+        bool granted = false;
     } cases[] = {
-        {"plain", square, {.domains = 8}, 0, 8, 0},
-        {"rounded up", square, {.domains = 3}, 0, 4, 0},
-        {"too many", square, {.metis = {1}, .domains = 1024}, 0, 16, 0},
+        {"plain", square, {.domains = 8}, 0, 8, 3},
+        {"rounded up", square, {.domains = 3}, 0, 4, 1},
+        {"too many", square, {.metis = {1}, .domains = 1024}, 0, 16, 7},
         {"one", square, {}, 0, 1, 0},
         {"no separator", apart, {.domains = 2}, 0, 2, 0},
         {"one vertex", point, {.domains = 2}, 0, 0, 0},
         {"all Schur", small, {.domains = 2}, 900, 0, 0},
-        {"two-level", square, two_level, 0, 8, 2},
-        {"one node", square, changed(&OrderingOptions::nodes, 1), 0, 4, 1},
-        {"three threads", square, changed(&OrderingOptions::threads, 3), 0, 8, 0},
-        {"too small for two levels", small, two_level, 0, 4, 0},
-        {"Schur block", square, two_level, 20, 8, 0},
-        {"no marks", square, changed(&OrderingOptions::method, OrderingMethod::nested_dissection_metis5), 0, 8, 0},
+        {"two-level", square, two_level, 0, 8, 0, true},
+        {"one part", square, changed(&OrderingOptions::domains, 1), 0, 1, 0, true},
+        {"METIS", square, changed(&OrderingOptions::metis, std::array<int, 8>{1}), 0, 8, 0, true},
+        {"too small for two levels", small, two_level, 0, 4, 1},
+        {"Schur block", square, two_level, 20, 8, 3},
         {"AMD", square, changed(&OrderingOptions::method, OrderingMethod::approximate_minimum_degree), 0, 1, 0},
-        {"out of core", square, changed(&OrderingOptions::out_of_core, true), 0, 8, 0},
     };
-    for (const auto& [what, graph, options, schur, domains, nodes] : cases) {
+    for (const auto& [what, graph, options, schur, domains, gaps, granted] : cases) {
         SCOPED_TRACE(what);
         const Ordering ordering = order(graph_from(graph), options, {{}, {}, schur});
         ASSERT_THAT(ordering.invp, testing::ElementsAreArray(inverse(ordering.perm)));
         ASSERT_EQ(ordering.domains.size(), domains);
-        ASSERT_EQ(ordering.node_separators.size(), nodes);
+        EXPECT_EQ(ordering.two_level, granted);
         EXPECT_TRUE(are_independent(graph, ordering.perm, pairs_of(ordering.domains)));
 
-        int end = 0, gaps = 0;
-        std::vector<Range> whole_nodes;
-        for (size_t d = 0; d < domains; ++d) {
-            gaps += ordering.domains[d].first != end;
-            end = ordering.domains[d].last + 1;
-            if (nodes == 0 || (d + 1) % options.threads != 0) continue;
-            const Range separator = ordering.node_separators[whole_nodes.size()];
-            EXPECT_EQ(separator.first, std::exchange(end, separator.last + 1));
-            whole_nodes.push_back({ordering.domains[d + 1 - options.threads].first, separator.last});
-        }
-        EXPECT_EQ(gaps, options.out_of_core ? 3 : 0);
-        EXPECT_LE(end, graph.n - std::max(schur, nodes == 0 ? 1 : 0));
-        EXPECT_TRUE(are_independent(graph, ordering.perm, pairs_of(whole_nodes)));
-        if (nodes > 0) {
-            EXPECT_GT(end, graph.n - 80);  // one cut across the square at most
-        }
+        int end = 0, gaps_seen = 0;
+        for (const Range domain : ordering.domains) gaps_seen += domain.first != std::exchange(end, domain.last + 1);
+        EXPECT_EQ(gaps_seen, gaps);
+        EXPECT_LE(end, graph.n - std::max(schur, 1));
     }
 }
 

@@ -52,11 +52,11 @@ Assignment match_transpose(int n, const int* ia, const int* ja, const double* a)
     return matching;
 }
 
-struct Stretch {
+struct Interval {
     Index begin, end;
 };
 
-Owned<ZEPHVELD_smat> block_of(const ZEPHVELD_smat& a, Stretch rows, Stretch columns) {
+Owned<ZEPHVELD_smat> block_of(const ZEPHVELD_smat& a, Interval rows, Interval columns) {
     return as_utility_smat(visit_stored(a, true, [&]<class V>(Csr<V> all) {
         return collect<V>(rows.end - rows.begin, columns.end - columns.begin, false, [&](auto put) {
             for (Index i = rows.begin; i < rows.end; ++i)
@@ -130,7 +130,7 @@ int ZEPHVELD_smat_guess_constraint_size(const ZEPHVELD_smat* A) { return count_c
 void ZEPHVELD_smat_fc_split(const ZEPHVELD_smat* A, int nf, ZEPHVELD_smat** ff, ZEPHVELD_smat** fc, ZEPHVELD_smat** cf,
                             ZEPHVELD_smat** cc) {
     const Index cut = std::clamp(nf, 0, int(A->m));
-    const Stretch halves[] = {{0, cut}, {cut, A->m}};
+    const Interval halves[] = {{0, cut}, {cut, A->m}};
     const int count = cf && cc ? 4 : 2;
     Owned<ZEPHVELD_smat> blocks[4];
     const bool made = completes([&] {
