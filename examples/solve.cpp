@@ -1,5 +1,5 @@
-// Solves one system and says how it went:  veldris_solve [FILE.mtx [TYPE]]
-// The right-hand side is A times a random vector. Without a file, the matrix is a 7-point operator on a 50^3 grid.
+// Solves one system and says how it went.
+#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <map>
@@ -10,6 +10,11 @@
 namespace {
 
 using namespace harness;
+
+constexpr char usage[] = R"(usage: veldris_solve [FILE.mtx [TYPE]]
+Solves A x = b, where b is A times a random vector. FILE is a Matrix Market coordinate file, perhaps compressed;
+without it, A is a 7-point operator on a 50 x 50 x 50 grid. TYPE replaces what the file's header suggests:
+)";
 
 const std::map<int, const char*> type_names = {
     {-4, "complex Hermitian indefinite"},
@@ -23,10 +28,43 @@ const std::map<int, const char*> type_names = {
     {13, "complex unsymmetric"},
 };
 
+const std::map<int, const char*> causes = {
+    {VELDRIS_ERROR_MEMORY, "there is not enough memory"},
+    {VELDRIS_ERROR_ORDERING, "no ordering was found"},
+    {VELDRIS_ERROR_NUMERICAL,
+     "the matrix is singular, holds a value that is not finite, or is not as definite as its type says"},
+    {VELDRIS_ERROR_SILENT_INPUT, "the library refuses the input, as it says above"},
+    {VELDRIS_ERROR_OVERFLOW, "the factor is too large for indices of 32 bits"},
+};
+
+void print_usage(std::FILE* stream) {
+    std::fputs(usage, stream);
+    for (const auto& [type, name] : type_names) std::fprintf(stream, "%4d  %s\n", type, name);
+}
+
+int type_from(std::string_view word) {
+    int type = 0;
+    const char* end = std::from_chars(word.begin(), word.end(), type).ptr;
+    if (end != word.end() || !type_names.contains(type))
+        throw std::runtime_error("'" + std::string(word) + "' is no matrix type; --help lists them");
+    return type;
+}
+
+std::string cause_of(int error, Solver& solver, int phase, double* b, double* x) {
+    if (solver.problem.entries() == solver.problem.n)  // the error is a row then
+        return "the matrix is singular, as row " + std::to_string(std::abs(error)) + " shows";
+    if (error == VELDRIS_ERROR_SILENT_INPUT) {
+        solver.message_level = 1;
+        solver.call(phase, b, x);
+    }
+    return causes.contains(error) ? causes.at(error) : "see veldris/constants.h";
+}
+
 void run(Solver& solver, const char* name, int phase, double* b = nullptr, double* x = nullptr) {
     const auto start = std::chrono::steady_clock::now();
     if (const int error = solver.call(phase, b, x))
-        throw std::runtime_error(std::string(name) + " failed with error " + std::to_string(error));
+        throw std::runtime_error(std::string(name) + " failed with error " + std::to_string(error) + ": " +
+                                 cause_of(error, solver, phase, b, x));
     std::printf("%-18s %.4f s\n", name,
                 std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
 }
@@ -34,7 +72,12 @@ void run(Solver& solver, const char* name, int phase, double* b = nullptr, doubl
 }  // namespace
 
 int main(int argc, char** argv) try {
-    Solver solver(argc > 1 ? read_matrix_market(argv[1], argc > 2 ? std::stoi(argv[2]) : 0) : grid(2, 50, 50, 50), 0);
+    if (argc > 3 || (argc > 1 && argv[1][0] == '-')) {
+        const bool asked = argv[1] == std::string_view("--help") || argv[1] == std::string_view("-h");
+        print_usage(asked ? stdout : stderr);
+        return asked ? 0 : 1;
+    }
+    Solver solver(argc > 1 ? read_matrix_market(argv[1], argc > 2 ? type_from(argv[2]) : 0) : grid(2, 50, 50, 50), 0);
     const Problem& problem = solver.problem;
     std::printf("matrix             %s\n", argc > 1 ? argv[1] : "7-point operator on a 50 x 50 x 50 grid");
     std::printf("size               %d rows, %d stored entries\n", problem.n, problem.entries());

@@ -43,7 +43,7 @@ Problem grid(int type, int nx, int ny, int nz = 1);
 Problem saddle_point(int nx, int ny, int nz, int constraints, double stiffness = 1);
 
 // A coordinate file, also a compressed one. Without a type (0): indefinite if the file is symmetric or Hermitian, else
-// unsymmetric. Throws std::runtime_error.
+// unsymmetric. Throws std::runtime_error, also where the type could not hold the file's matrix.
 Problem read_matrix_market(const std::string& path, int type = 0);
 
 Vector random_vector(const Problem& problem, int columns = 1, unsigned seed = 1);  // between -1 and 1
