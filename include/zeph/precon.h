@@ -87,7 +87,7 @@ int precon_diag_setup(precon* P, smat* A);
 vec* precon_diag(vec* dst, precon* P, const vec* b);
 void precon_diag_free(precon* P);
 
-/* SOR: ipar[0] sweeps (2) forward and back over the rows as they are stored, relaxed by dpar[0] (1). */
+/* SOR: ipar[0] sweeps (2) forward and back over the whole matrix in either storage, relaxed by dpar[0] (1). */
 ZEPH_PRECON_KIND(sor);
 precon* precon_sor_create_param(int sweeps, double omega);
 int precon_sor_setup(precon* P, smat* A);

@@ -18,7 +18,6 @@ TEST(Krylov, SolvesWithAndWithoutAPreconditionerFromAnyStart) {
             for (const std::string kind : {"", "DUMMY", "DIAG", "SOR"}) {
                 if (grid.wind != 0 && method.traits & Method::symmetric_only) continue;
                 if (method.traits & Method::needs_transpose && (kind == "DIAG" || kind == "SOR")) continue;
-                if (grid.type == SMAT_SYMMETRIC && kind == "SOR") continue;  // it would see one triangle
                 SCOPED_TRACE(method.name + " " + kind + " " + system);
                 const auto a = grid.matrix();
                 const auto p = kind.empty() ? nullptr : preconditioner(kind.c_str(), *a);

@@ -56,6 +56,16 @@ TEST(Preconditioner, RelaxationStartsFromItsOutputUnlessThatIsTheInput) {
     EXPECT_EQ(values_of(*b), (Values{1.5, 0}));
 }
 
+TEST(Preconditioner, RelaxationIsTheSameForBothStorages) {
+    const auto relaxed = [](int type) {
+        const auto a = Grid{.side = 5, .type = type}.matrix();
+        const Held<precon> p(precon_sor_create_param(3, 1.4));
+        precon_setup(p.get(), a.get());
+        return applied(p.get(), random_values(25));
+    };
+    EXPECT_THAT(relaxed(SMAT_SYMMETRIC), testing::Pointwise(testing::DoubleNear(1e-14), relaxed(SMAT_GENERAL)));
+}
+
 TEST(Preconditioner, TheIdentityCopiesEitherKindBothWays) {
     const auto b = vector_of({1, 2}, true);
     const Held<precon> dummy(precon_dummy_create());

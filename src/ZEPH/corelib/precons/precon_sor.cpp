@@ -1,4 +1,4 @@
-// SOR: symmetric over-relaxation on the caller's matrix, whose rows are taken as they are stored. It keeps no data.
+// SOR: symmetric over-relaxation on the caller's matrix. It keeps no data.
 #include "ZEPH/corelib/solvers/precons.hpp"
 #include "ZEPH/corelib/solvers/solver_gs.hpp"
 
@@ -12,15 +12,26 @@ constexpr Source here{"src/ZEPH/corelib/precon_sor"};
 constexpr int sweeps_slot = 0;  // of ipar
 constexpr int omega_slot = 0;   // of dpar
 
+// Row i of an upper triangle is column i of the lower one. The forward pass adds each new x to the sums of the rows
+// below, left of their diagonals; the backward pass comes to a row before any x in its sum has changed again.
 template <class V>
 void over_relax(Csr<V> a, V* x, const V* b, int sweeps, double omega) {
+    Scratch<V> left_sums(a.symmetric ? a.rows : 0);
+    const auto spread = [&](Index i) {
+        for (Index k : a.row(i))
+            if (a.columns[k] != i) left_sums[a.columns[k]] += a.values[k] * x[i];
+    };
     const auto relax = [&](Index i) {
-        const auto [diagonal, others] = split_row(a, i, x);
+        const auto [diagonal, others] = split_row(a, i, x, a.symmetric ? left_sums[i] : V());
         const V inverse = !diagonal ? V() : *diagonal == V() ? V(1) : 1.0 / *diagonal;
         x[i] = (1 - omega) * x[i] + omega * inverse * (b[i] - others);
     };
     for (int sweep = 0; sweep < sweeps; ++sweep) {
-        for (Index i = 0; i < a.rows; ++i) relax(i);
+        std::ranges::fill(left_sums, V());
+        for (Index i = 0; i < a.rows; ++i) {
+            relax(i);
+            if (a.symmetric) spread(i);
+        }
         for (Index i = a.rows; i-- > 0;) relax(i);
     }
 }

@@ -11,9 +11,10 @@ struct RowParts {
     V others = 0;                 // the rest of the row times x
 };
 
+// `unstored` is what the entries left of an upper triangle add.
 template <class V>
-RowParts<V> split_row(const Csr<V>& a, Index i, const V* x) {
-    RowParts<V> parts;
+RowParts<V> split_row(const Csr<V>& a, Index i, const V* x, V unstored = 0) {
+    RowParts<V> parts{.others = unstored};
     for (Index k : a.row(i)) {
         if (a.columns[k] == i)
             parts.diagonal = a.values + k;
