@@ -7,6 +7,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "crowded.hpp"
 #include "iterative.hpp"
 #include "machine.hpp"
 #include "models.hpp"
@@ -25,6 +26,7 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   TYPE            the matrix type; without it 2 for a grid, and for a file what its header says
   --threads 1,8   one row for each number (default: all threads)
   --seconds S     repeat each numerical phase for so long and take the best time (default 1)
+  --busy 0,1,8    mean times instead, beside so many threads that keep a core busy
   --iterative N   time the iterative methods instead, in runs of at most N steps
   --preconditioners [NAME,...]
                   time the preconditioners instead: all, or those whose names begin so
@@ -37,6 +39,7 @@ struct Request {
     std::string name;
     int type = 0;
     std::vector<int> threads{omp_get_max_threads()};
+    std::vector<int> busy;
     double seconds = 1;
     int iterative_steps = 0;
     bool orderings = false;
@@ -61,6 +64,8 @@ Request parse(int argc, char** argv) {
         if (word == "--threads" && i + 1 < argc) {
             request.threads.clear();
             for (const std::string& item : split_at_commas(argv[++i])) request.threads.push_back(std::stoi(item));
+        } else if (word == "--busy" && i + 1 < argc) {
+            for (const std::string& item : split_at_commas(argv[++i])) request.busy.push_back(std::stoi(item));
         } else if (word == "--seconds" && i + 1 < argc) {
             request.seconds = std::stod(argv[++i]);
         } else if (word == "--iterative" && i + 1 < argc) {
@@ -141,6 +146,10 @@ int main(int argc, char** argv) try {
                 problem.entries());
     if (request.preconditioners) {
         measure_preconditioners(problem, *request.preconditioners, request.threads, request.seconds);
+        return 0;
+    }
+    if (!request.busy.empty()) {
+        measure_crowded(problem, request.settings, request.threads, request.busy, request.seconds);
         return 0;
     }
     if (request.orderings) {

@@ -21,7 +21,9 @@
  *
  * THREADS. Calls on different handles may overlap and share their matrix, also inside the caller's parallel regions. On
  * one handle only solves (phase 33) may overlap, each with its own iparam, dparam, b, x and error, and only if none of
- * them has to factorize first.
+ * them has to factorize first. While other programs keep cores busy, or a limit of the process forbids more threads, a
+ * call uses fewer than asked, with the same results. A process may fork between calls: the OpenMP threads of the thread
+ * that forks are ended first and start again when needed. The library stays loaded after dlclose.
  *
  * NAMES. Arguments are passed by reference. For other languages every entry but the last three is also exported with a
  * trailing underscore, and both forms in upper case. veldris, veldrisinit, veldris_residual and the Schur entries exist

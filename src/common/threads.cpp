@@ -1,10 +1,12 @@
 #include "common/threads.hpp"
 
+#include <pthread.h>
 #include <sched.h>
 
 #include <utility>
 
 #include "common/inherited.hpp"
+#include "common/team_size.hpp"
 
 #ifdef __SANITIZE_THREAD__
 #include <sanitizer/tsan_interface.h>
@@ -13,12 +15,23 @@
 namespace veldris::detail {
 namespace {
 
+constinit thread_local double yielded_seconds = 0;  // for which others have had this thread's core
+
+double if_absence(double seconds) { return seconds > team_size::least_absence ? seconds : 0; }
+
+void raise_to(std::atomic<double>& largest, double value) {
+    for (double seen = largest; value > seen && !largest.compare_exchange_weak(seen, value);) continue;
+}
+
 struct Team {
     void (*member)(void*, int);
     void* body;
     const Inherited of_opener = inherited;
     std::atomic<bool> failed{false};
     std::exception_ptr first_failure{};
+    const double start = omp_get_wtime();
+    std::atomic<double> longest_absence{0};  // of a member: before it joined, and while it waited for others
+    alignas(64) std::atomic<double> last_finish{0};
 
     // Tells the thread sanitizer, which cannot see into the OpenMP runtime, the ordering of a region's start and end.
     void synchronise() {
@@ -30,6 +43,7 @@ struct Team {
 
     [[gnu::noinline]] void join() noexcept {
         synchronise();
+        const double delay = if_absence(omp_get_wtime() - start), yielded_before = yielded_seconds;
         omp_set_num_threads(1);  // for BLAS; holds in this region only
         const Inherited own = std::exchange(inherited, of_opener);
         try {
@@ -38,6 +52,8 @@ struct Team {
             if (!failed.exchange(true)) first_failure = std::current_exception();
         }
         inherited = own;
+        raise_to(longest_absence, delay + (yielded_seconds - yielded_before));
+        last_finish.store(omp_get_wtime(), std::memory_order_relaxed);
         synchronise();
     }
 };
@@ -47,16 +63,30 @@ struct Team {
     team->join();
 }
 
+// The child of a fork has none of the runtime's threads, and GNU's would wait for them for ever.
+void end_threads_before_fork() {
+    omp_pause_resource_all(omp_pause_soft);
+    team_size::forget_threads();
+}
+
 }  // namespace
 
 void run_team(int threads, void (*member)(void*, int), void* body) {
+    [[maybe_unused]] static const int registered = pthread_atfork(end_threads_before_fork, nullptr, nullptr);
+    threads = team_size::grant(threads, omp_get_wtime());
     Team team{member, body};
     team.synchronise();
     open_region(threads, &team);
     team.synchronise();
+    const double end = omp_get_wtime();
+    team_size::learn(threads, team.start, end, team.longest_absence + if_absence(end - team.last_finish));
     if (team.first_failure) std::rethrow_exception(team.first_failure);
 }
 
-void let_others_run() { sched_yield(); }
+void let_others_run() {
+    const double start = omp_get_wtime();
+    sched_yield();
+    yielded_seconds += if_absence(omp_get_wtime() - start);
+}
 
 }  // namespace veldris::detail

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "analysis/analysis.hpp"
+#include "common/team_size.hpp"
 #include "common/threads.hpp"
 
 namespace veldris::numeric {
@@ -88,6 +89,7 @@ public:
                     each_tile(analysis, k, [&](TileId id) { run_tile(id, slot); });
         };
         std::atomic<size_t> next{0};
+        const ExpectedWork work(planned_seconds_);
         in_parallel(team_, [&](int slot) {
             if (team_ == 1) return run_supernodes(scope_.begin, scope_.end, slot);
             for (size_t t; !progress_.failed() && (t = next++) < runs_.size() + tiles_.size();)
@@ -127,6 +129,7 @@ private:
     Array<Run> runs_;
     Array<UpperTile> tiles_;
     int planned_threads_ = 0, team_ = 1;
+    double planned_seconds_ = 0;  // of one thread
     Progress progress_;
 };
 

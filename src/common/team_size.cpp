@@ -1,0 +1,155 @@
+#include "common/team_size.hpp"
+
+#include <pthread.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cctype>
+#include <climits>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "common/threads.hpp"
+
+namespace veldris {
+namespace {
+
+// ---- Threads on trial
+
+#ifdef KMP_VERSION_MAJOR  // LLVM's runtime
+constexpr bool runtime_keeps_idle_threads = true;
+
+size_t stack_bytes() { return kmp_get_stacksize_s(); }
+#else
+constexpr bool runtime_keeps_idle_threads = false;
+
+// 0 for the system's default.
+size_t stack_bytes() {
+    const char* text = std::getenv("OMP_STACKSIZE");
+    if (!text) text = std::getenv("GOMP_STACKSIZE");
+    if (!text) return 0;
+    char* unit;
+    const size_t number = std::strtoull(text, &unit, 10);
+    while (*unit == ' ') ++unit;
+    const int letter = std::toupper(static_cast<unsigned char>(*unit));
+    return number << (letter == 'B' ? 0 : letter == 'M' ? 20 : letter == 'G' ? 30 : 10);
+}
+#endif
+
+struct TrialThread {
+    std::mutex* gate;
+    pthread_t handle;
+    pid_t id;
+
+    static void* wait_at_gate(void* erased) {
+        TrialThread& self = *static_cast<TrialThread*>(erased);
+        self.id = gettid();
+        const std::lock_guard passing(*self.gate);
+        return nullptr;
+    }
+
+    // The kernel counts a thread against the limits a moment longer than pthread_join waits.
+    void join() const {
+        pthread_join(handle, nullptr);
+        wait_until([&] { return tgkill(getpid(), id, 0) != 0; });
+    }
+};
+
+// How many of so many further threads can live at once.
+int startable(int wanted) {
+    constexpr size_t spare_bytes = 1 << 20;  // for what the runtime allocates beside the stacks
+    const std::unique_ptr<TrialThread[], void (*)(void*)> threads(
+        static_cast<TrialThread*>(std::malloc(wanted * sizeof(TrialThread) + spare_bytes)), std::free);
+    pthread_attr_t attributes;
+    if (!threads || pthread_attr_init(&attributes) != 0) return 0;
+    if (const size_t bytes = stack_bytes()) pthread_attr_setstacksize(&attributes, bytes);
+
+    std::mutex gate;
+    gate.lock();
+    int started = 0;
+    for (; started < wanted; ++started) {
+        TrialThread& thread = threads[started];
+        thread.gate = &gate;
+        if (pthread_create(&thread.handle, &attributes, TrialThread::wait_at_gate, &thread) != 0) break;
+    }
+    gate.unlock();
+    for (int k = 0; k < started; ++k) threads[k].join();
+    pthread_attr_destroy(&attributes);
+    return started;
+}
+
+// ---- What a calling thread has learnt. All times are seconds.
+
+constexpr double tolerated_loss = 0.25;  // of the time of the regions
+constexpr double most_debt = 8e-3;       // what is lost beyond that before a team is halved
+constexpr double most_new_debt = 3e-3;   // of one region: a single hitch of the machine halves nothing
+constexpr double rest_after_cut = 1, rest_after_growth = 0.1;
+constexpr double long_work = 0.3;
+
+// A bound on the team that doubles when its time is up.
+class Bound {
+public:
+    int at(double now) {
+        if (threads_ < none && now > until_) {
+            const bool outdated = now > until_ + rest_after_cut;
+            threads_ = outdated ? none : 2 * threads_;
+            until_ = now + rest_after_growth;
+        }
+        return threads_;
+    }
+
+    void cut(int threads, double now) {
+        threads_ = threads;
+        until_ = now + rest_after_cut;
+    }
+
+private:
+    static constexpr int none = INT_MAX / 2;
+    int threads_ = none;
+    double until_ = 0;
+};
+
+struct Experience {
+    Bound by_crowding, by_limits;
+    int running = 1;  // the threads that the runtime holds for this one, and itself
+    double debt = 0;
+    bool work_is_long = false;
+};
+
+constinit thread_local Experience experience;
+
+}  // namespace
+
+ExpectedWork::ExpectedWork(double seconds)
+    : outer_is_long_(std::exchange(experience.work_is_long, seconds > long_work)) {}
+
+ExpectedWork::~ExpectedWork() { experience.work_is_long = outer_is_long_; }
+
+int team_size::grant(int wanted, double now) {
+    if (omp_get_active_level() >= omp_get_max_active_levels()) return 1;  // the runtime would give no more
+    Experience& own = experience;
+    int threads = std::min(wanted, own.by_limits.at(now));
+    if (!own.work_is_long) threads = std::min(threads, own.by_crowding.at(now));
+    if (threads > own.running) {
+        own.running += startable(threads - own.running);
+        if (own.running < threads) own.by_limits.cut(own.running, now);
+        return own.running;
+    }
+    if (threads > 1 && !runtime_keeps_idle_threads) own.running = threads;
+    return threads;
+}
+
+void team_size::learn(int threads, double start, double end, double lost) {
+    Experience& own = experience;
+    if (threads == 1 || own.work_is_long) return;
+    own.debt = std::max(0., own.debt + std::min(lost - tolerated_loss * (end - start), most_new_debt));
+    if (own.debt <= most_debt) return;
+    own.debt = 0;
+    own.by_crowding.cut(threads / 2, end);
+}
+
+void team_size::forget_threads() { experience.running = 1; }
+
+}  // namespace veldris

@@ -1,0 +1,129 @@
+// The library as a guest in a process that forks, has limits, a locale, or a BLAS of its own.
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <clocale>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "entry/caller.hpp"
+
+// This program plays a host that has loaded the serial OpenBLAS, in which several threads must not multiply.
+extern "C" int openblas_get_parallel() { return 0; }
+extern "C" void dgemm_() { std::abort(); }
+
+namespace {
+
+using namespace harness;
+using testing::ExitedWithCode;
+
+#ifdef __SANITIZE_THREAD__
+constexpr bool thread_sanitizer = true;
+#elif defined(__has_feature)
+constexpr bool thread_sanitizer = __has_feature(thread_sanitizer);
+#else
+constexpr bool thread_sanitizer = false;
+#endif
+
+// Ends the fresh process in which a death test runs.
+[[noreturn]] void leave(testing::AssertionResult result) {
+    std::fputs(result.message(), stderr);
+    _exit(result ? 0 : 1);
+}
+
+rlim_t address_space() {
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    return pages * sysconf(_SC_PAGESIZE);
+}
+
+void set_limit(int resource, rlim_t value) {
+    const rlimit limit{value, value};
+    if (setrlimit(resource, &limit) != 0) leave(testing::AssertionFailure() << "no limit set");
+}
+
+// Analyses and solves on one thread first, so that little but the threads is left to allocate.
+template <class Restrict>
+testing::AssertionResult solves_after(Restrict restrict) {
+    Solver solver(grid(11, 16, 16, 16));
+    if (const auto alone = solves(solver, 13); !alone) return alone;
+    restrict();
+    for (int threads : {4, 2, 8, 8}) {
+        solver.iparam(3) = threads;
+        if (const auto together = solves(solver, 23); !together) return together;
+    }
+    return testing::AssertionSuccess();
+}
+
+TEST(Host, MayForkBetweenParallelCalls) {
+    if (thread_sanitizer) GTEST_SKIP() << "the thread sanitizer allows no threads in the child of a fork";
+    Solver solver(grid(2, 16, 16, 16), 4);
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(solves(solver, 13));
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(60);
+            leave(solves(solver, 23));
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+}
+
+TEST(Host, MayLimitItsAddressSpace) {
+    if (address_space() > rlim_t(1) << 40) GTEST_SKIP() << "a sanitizer's allocator does not survive the limit";
+    const auto leave_room = [](rlim_t megabytes) {
+        return [=] { set_limit(RLIMIT_AS, address_space() + (megabytes << 20)); };
+    };
+    for (int megabytes : {6, 14, 30}) EXPECT_EXIT(leave(solves_after(leave_room(megabytes))), ExitedWithCode(0), "");
+    setenv("OMP_STACKSIZE", "40 m", true);
+    EXPECT_EXIT(leave(solves_after(leave_room(60))), ExitedWithCode(0), "");
+    unsetenv("OMP_STACKSIZE");
+}
+
+TEST(Host, MayLimitItsThreads) {
+    for (int most : {1, 3}) {
+        const auto limit_threads = [=] {
+            // The limit does not bind root, and counts all processes of a user.
+            if (geteuid() == 0) std::ignore = setuid(50000 + getpid() % 10000);
+            set_limit(RLIMIT_NPROC, most);
+        };
+        EXPECT_EXIT(leave(solves_after(limit_threads)), ExitedWithCode(0), "");
+    }
+}
+
+TEST(Host, MayHaveLoadedASerialBlas) {
+    setenv("GLIBC_TUNABLES", "glibc.cpu.hwcaps=-AVX512F,-AVX2", true);  // BLAS is for such processors
+    Solver solver(grid(11, 20, 20, 20), 2);
+    EXPECT_EXIT(leave(solves(solver, 13)), ExitedWithCode(0), "");
+    unsetenv("GLIBC_TUNABLES");
+}
+
+testing::AssertionResult keeps_decimal_points(const char* locale) {
+    setenv("LOCPATH", std::filesystem::current_path().c_str(), true);
+    if (!std::setlocale(LC_NUMERIC, locale)) return testing::AssertionFailure() << "no such locale";
+    setenv("VELDRIS_WRITE_SOL", "", true);
+    Solver solver(grid(2, 4, 4));
+    solver.iparam(4) = -62;
+    solver.message_level = 1;
+    std::istringstream printed(output_of([&] { solver.solve(13); }).out);
+
+    std::ostringstream text;
+    text << std::ifstream("sol-veldris_000-phase-13.iajaa").rdbuf();
+    for (std::string line; std::getline(printed, line);)
+        if (line.starts_with("[VELDRIS] cg-iteration:")) text << line << '\n';
+    const auto has = [&](const char* part) { return text.str().find(part) != std::string::npos; };
+    return testing::AssertionResult(has("e-01\n") && has(":  2. ") && !has(",")) << text.str();
+}
+
+TEST(Host, MayHaveADecimalComma) {
+    std::ofstream("comma.def") << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\nEND LC_NUMERIC\n";
+    std::ignore = std::system("localedef -c -i ./comma.def ./comma 2>/dev/null");
+    if (!std::filesystem::exists("comma/LC_NUMERIC")) GTEST_SKIP() << "localedef has made no locale";
+    EXPECT_EXIT(leave(keeps_decimal_points("comma")), ExitedWithCode(0), "");
+}
+
+}  // namespace
