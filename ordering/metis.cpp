@@ -135,6 +135,12 @@ SeparatorTree dissect_whole(const Graph& graph, MetisOptions options) {
     return tree;
 }
 
+// METIS 5 has moved the bits of METIS 4 for the times and for the separators.
+int debug_level_from(int word) {
+    constexpr int kept = METIS_DBG_COARSEN | METIS_DBG_IPART;
+    return (word & 1 ? METIS_DBG_TIME : 0) | (word & kept) | (word & 128 ? METIS_DBG_SEPINFO : 0);
+}
+
 void collect_parts(const SeparatorTree& tree, size_t part, Range range, int levels, Array<Range>& parts) {
     if (levels > 0 && part < tree.splits.size() && tree.splits[part].left >= 0) {
         const SeparatorTree::Split& split = tree.splits[part];
@@ -167,7 +173,7 @@ MetisOptions metis_options_from(std::span<const int, 8> words) {
     if (matching == 1) options[METIS_OPTION_CTYPE] = METIS_CTYPE_RM;
     if (first_separator == 2) options[METIS_OPTION_IPTYPE] = METIS_IPTYPE_NODE;
     if (refinement == 1) options[METIS_OPTION_RTYPE] = METIS_RTYPE_SEP2SIDED;
-    if (debug > 0 && debug & 128) options[METIS_OPTION_DBGLVL] = METIS_DBG_SEPINFO;
+    if (debug > 0) options[METIS_OPTION_DBGLVL] = debug_level_from(debug);
     if (flags >= 0 && flags <= 3) {
         options[METIS_OPTION_COMPRESS] = flags & 1;
         options[METIS_OPTION_CCORDER] = flags >> 1;

@@ -8,7 +8,9 @@
  *   [0] 0: defaults for all that follow
  *   [1] matching: must be 1 to 4, which all get the library's own
  *   [2], [3] first separator and refinement: the library's own, whatever they say
- *   [4] 128: print the size of every separator
+ *   [4] bits for lines on standard output, with which one thread does the work: 1 the processor times at the end;
+ *       4 vertices, entries and weight of every graph that coarsening meets; 16 the weight of the separator of every
+ *       coarsest graph; 128 the size of every separator. Other bits, such as 8 and 32, print nothing
  *   [5] 1 (the default) merge vertices with equal neighbours; 2 return one range only
  *   [6] used by the entries without ranges: f > 0 places vertices above f / 10 times the mean degree last
  *   [7] separators tried for each cut at least, up to 100; large graphs get several anyway

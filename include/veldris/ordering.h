@@ -9,10 +9,11 @@
  * rounded up to a power of two; a small or dense graph yields fewer, and the unused pairs are (-1, -1).
  *
  * The eight `options` are those of METIS 4; a word out of range asks for the default:
- *   [0] 0: defaults for all that follow       [4] 128: print the size of every separator
+ *   [0] 0: defaults for all that follow       [4] bits for what to print: see below
  *   [1] matching: 1 random, 2 or 3 heavy edge [5] 1 merge vertices with equal neighbours, 2 order components apart
  *   [2] first separator: 1 edge, 2 node based [6] f > 0: vertices above f / 10 times the mean degree come last
  *   [3] refinement: 1 two-sided, 2 one-sided  [7] separators tried for each cut, up to 100
+ * The bits: 1 times, 4 coarse graphs, 16 their separators, 128 the size of every separator; all as METIS prints them.
  *
  * Threads may call these entries at once. The stream of rand() is left as it was. */
 #ifndef VELDRIS_ORDERING_H

@@ -83,10 +83,11 @@ Separator between_components(const WeightedGraph& graph, const Levels& levels) {
 
 class Search {
 public:
-    Search(const Hierarchy& hierarchy, const Effort& effort)
+    Search(const Hierarchy& hierarchy, const Effort& effort, Trace& trace)
         : hierarchy_(hierarchy),
           graph_(hierarchy.front().graph),
           effort_(effort),
+          trace_(trace),
           balance_(effort.balance),
           credit_(effort.credit) {}
 
@@ -95,7 +96,7 @@ public:
         if (const Levels levels = search_from(coarsest, 0); levels.component_start.size() > 2)
             return {carried(between_components(coarsest, levels), last_layer(), 0), credit_};
         Separator best = best_start(worker);
-        smooth(best);
+        trace_.time(Timer::levels_and_cuts, [&] { smooth(best); });
         // Inherited edges hid that the graph is in pieces. A trial finds one of them; there may be thousands.
         if (best.vertices.empty()) best = between_components(graph_, search_from(graph_, 0));
         return {std::move(best), credit_};
@@ -114,8 +115,10 @@ private:
         return std::move(*std::ranges::min_element(found, {}, [&](const Separator& one) { return cost(one); }));
     }
 
-    Separator refined(const WeightedGraph& graph, Separator separator) const {
-        refine(graph, separator, balance_);
+    // The separator of a coarse graph on the next finer one, refined.
+    Separator uncoarsened(const Separator& coarse, const Uncleared<int>& vertex_of, const WeightedGraph& graph) const {
+        Separator separator = trace_.time(Timer::projection, [&] { return project(coarse, vertex_of, graph.size); });
+        trace_.time(Timer::refinement, [&] { refine(graph, separator, balance_); });
         return separator;
     }
 
@@ -123,23 +126,28 @@ private:
     Separator carried(Separator separator, int from, int to) const {
         while (from-- > to) {
             const Layer& layer = hierarchy_[from];
-            separator = refined(layer.graph, project(separator, layer.coarse_vertex, layer.graph.size));
+            separator = uncoarsened(separator, layer.coarse_vertex, layer.graph);
         }
         return separator;
     }
 
     Separator multilevel(const WeightedGraph& graph, uint32_t seed, Worker worker) const {
         const int coarsest = coarsest_size(graph_.size);
+        const int heaviest = std::max(2, graph.total_weight / (coarsest / 2));
+        trace_.coarse_graph(graph, coarsest, heaviest);
         if (graph.size > coarsest) {
-            const int heaviest = std::max(2, graph.total_weight / (coarsest / 2));
             const Coarsening coarse = coarsen(graph, heaviest, seed, worker);
             if (coarse.graph.size <= 0.9 * graph.size) {
                 const Separator rough = multilevel(coarse.graph, scramble(seed, 0), worker);
-                return refined(graph, project(rough, coarse.vertex_of, graph.size));
+                return uncoarsened(rough, coarse.vertex_of, graph);
             }
         }
-        return best_of(origins_for(graph_.size), false, worker,
-                       [&](int k, Worker) { return grow(graph, pick(scramble(seed, k), graph.size), balance_); });
+        Separator first = best_of(origins_for(graph_.size), false, worker, [&](int k, Worker) {
+            return trace_.time(Timer::growing,
+                               [&] { return grow(graph, pick(scramble(seed, k), graph.size), balance_); });
+        });
+        trace_.first_separator(first.weight[middle]);
+        return first;
     }
 
     // The trials are compared on the first coarse layer; only the winner goes on to the graph itself.
@@ -154,8 +162,9 @@ private:
     }
 
     Separator from_levels(int origin, Balance balance) const {
-        Separator separator = best_level(graph_, search_from(graph_, origin), balance);
-        refine(graph_, separator, balance);
+        Separator separator = trace_.time(Timer::levels_and_cuts,
+                                          [&] { return best_level(graph_, search_from(graph_, origin), balance); });
+        trace_.time(Timer::refinement, [&] { refine(graph_, separator, balance); });
         return separator;
     }
 
@@ -195,6 +204,7 @@ private:
     const Hierarchy& hierarchy_;
     const WeightedGraph& graph_;
     const Effort& effort_;
+    Trace& trace_;
     Balance balance_;
     Credit credit_;
 };
@@ -202,7 +212,7 @@ private:
 }  // namespace
 
 Bisection bisect(const Hierarchy& hierarchy, const Effort& effort, Worker worker) {
-    return Search(hierarchy, effort).run(worker);
+    return Search(hierarchy, effort, worker.team.trace()).run(worker);
 }
 
 }  // namespace veldris::dissection

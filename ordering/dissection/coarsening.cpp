@@ -187,7 +187,10 @@ private:
 
 template <bool HasStrengths>
 Coarsening match_and_contract(const WeightedGraph& fine, int heaviest, uint32_t seed, Worker worker) {
-    return Contraction<HasStrengths>(fine, Matching<HasStrengths>(fine, heaviest, seed).find(worker)).build(worker);
+    Trace& trace = worker.team.trace();
+    auto mates = trace.time(Timer::matching, [&] { return Matching<HasStrengths>(fine, heaviest, seed).find(worker); });
+    return trace.time(Timer::contraction,
+                      [&] { return Contraction<HasStrengths>(fine, std::move(mates)).build(worker); });
 }
 
 }  // namespace

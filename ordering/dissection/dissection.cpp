@@ -2,10 +2,10 @@
 
 #include <bit>
 #include <cmath>
-#include <cstdio>
 #include <memory>
 #include <numeric>
 
+#include "common/team_size.hpp"
 #include "ordering/dissection/bisection.hpp"
 #include "ordering/dissection/compression.hpp"
 #include "ordering/dissection/leaves.hpp"
@@ -28,6 +28,8 @@ constexpr int thinness = 4;
 constexpr int light_work = 400;
 // Minimum degree makes long chains of a thin graph, so it gets only parts of one: threads must share the factorization.
 int largest_thin_leaf(int n) { return std::clamp(n / 12, 1500, 20000); }
+
+constexpr double seconds_per_entry = 3e-7;  // roughly, for each vertex and neighbour on one thread
 
 // About the most memory that the team holds: 40 to 60 bytes were seen for each vertex and neighbour it dissects.
 size_t peak_bytes(size_t vertices, size_t entries) { return 50 * (vertices + entries); }
@@ -89,12 +91,13 @@ using Halves = std::array<std::shared_ptr<Part>, 2>;  // null for a half that is
 
 class Dissector {
 public:
-    Dissector(const DissectionOptions& options, int threads, Pool& pool, Dissection& result)
-        : options_(options), result_(result), leaf_orderers_(threads), team_(threads, pool) {}
+    Dissector(const DissectionOptions& options, int threads, Pool& pool, Trace& trace, Dissection& result)
+        : options_(options), result_(result), leaf_orderers_(threads), team_(threads, pool, trace) {}
 
     // Returns about the bytes that it took.
     size_t run(const Graph& graph) {
-        team_.run([&](Worker worker) { begin(graph, worker); });
+        team_.trace().time(Timer::total, [&] { team_.run([&](Worker worker) { begin(graph, worker); }); });
+        team_.trace().times();
         return peak_bytes(graph.size(), root_.hierarchy.front().graph.entries);
     }
 
@@ -164,8 +167,7 @@ private:
             order_leaf(part.label, part.place, worker);
             return {};
         }
-        if (options_.verbose)
-            std::printf("Nvtxs: %6d, [%6d %6d %6d]\n", n, weight[left], weight[right], weight[middle]);
+        team_.trace().separator(n, weight);
         int* out = result_.perm.data() + part.place.first + weight[left] + weight[right];
         for (const int v : bisection.separator.vertices) out = whole_.expand(part.label[v], out);
 
@@ -200,8 +202,10 @@ private:
             if (order_leaf(label, place, worker, double(light_work) * size)) return nullptr;
             thin = false;
         }
-        return std::make_shared<Part>(share_of(part.hierarchy, {members.data(), size}, worker), std::move(label), place,
-                                      bisection.credit, thin);
+        Hierarchy share = team_.trace().time(Timer::splitting, [&] {
+            return share_of(part.hierarchy, {members.data(), size}, worker);
+        });
+        return std::make_shared<Part>(std::move(share), std::move(label), place, bisection.credit, thin);
     }
 
     const DissectionOptions& options_;
@@ -225,12 +229,14 @@ veldris::Dissection veldris::dissect(const Graph& graph, const DissectionOptions
     const int n = graph.size();
     if (n == 0) return {};
     Dissection result{Array<int>(n), Array<Range>(domains_for(options.domains, n), {0, -1})};
-    const int threads = options.verbose || n < size_for_team ? 1 : std::max(options.threads, 1);
+    const ExpectedWork work(seconds_per_entry * double(n + graph.adjacent.size()));
+    Trace trace(options.trace);
+    const int threads = !trace.silent() || n < size_for_team ? 1 : std::max(options.threads, 1);
     Ledger::book_passing([&] {
         const Ledger apart;  // what one thread takes, another frees: the caller's ledger would not balance
         Pool pool(peak_bytes(n, graph.adjacent.size()) / 3);
         const Pool::Use use(pool);
-        return Dissector(options, threads, pool, result).run(graph);
+        return Dissector(options, threads, pool, trace, result).run(graph);
     }());
     std::erase_if(result.domains, [](Range range) { return range.size() <= 0; });
     return result;

@@ -6,6 +6,7 @@
 //     bisection     the search for the separator of one subgraph (separator, minimum_cut)
 //     leaves        the order inside the subgraphs that are not dissected
 //     team, pool    who does what, and in which memory
+//     trace         what is printed on request
 #pragma once
 
 #include "ordering/ordering.hpp"
@@ -26,9 +27,9 @@ struct DissectionOptions {
     bool all_domains = false;  // unless it is to hold several domains
     LeafOrder leaf_order = LeafOrder::minimum_degree;
     double imbalance =
-        1.3;               // the heavier side over the mean of both; more is allowed only for a much lighter separator
-    int trials = 1;        // for each separator, at least
-    bool verbose = false;  // a line for each separator on standard output
+        1.3;         // the heavier side over the mean of both; more is allowed only for a much lighter separator
+    int trials = 1;  // for each separator, at least
+    int trace = 0;   // the bits of trace.hpp
 };
 
 // What the solvers order with, unless a caller sets options of its own.

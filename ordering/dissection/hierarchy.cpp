@@ -15,7 +15,9 @@ constexpr int heaviest_in_means = 8;     // the weight of a coarse vertex, in me
 Coarsening coarsen_twice(const WeightedGraph& fine, uint32_t seed, Worker worker) {
     const int heaviest =
         std::min<int64_t>(fine.total_weight, int64_t(heaviest_in_means) * fine.total_weight / fine.size);
+    worker.team.trace().coarse_graph(fine, smallest_layer, heaviest);
     Coarsening once = coarsen(fine, heaviest, scramble(seed, 0), worker);
+    worker.team.trace().coarse_graph(once.graph, smallest_layer, heaviest);
     Coarsening twice = coarsen(once.graph, heaviest, scramble(seed, 1), worker);
     for_pieces(worker, fine.size, [&](int, int begin, int end, Worker) {
         for (int v = begin; v < end; ++v) once.vertex_of[v] = twice.vertex_of[once.vertex_of[v]];

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "ordering/dissection/pool.hpp"
+#include "ordering/dissection/trace.hpp"
 
 namespace veldris::dissection {
 
@@ -28,8 +29,9 @@ struct Worker {
 
 class Team {
 public:
-    Team(int threads, Pool& pool) : size_(threads), pool_(pool) {}
+    Team(int threads, Pool& pool, Trace& trace) : size_(threads), pool_(pool), trace_(trace) {}
     int size() const { return size_; }
+    Trace& trace() const { return trace_; }
 
     using Task = std::function<void(Worker)>;
     // Returns when the task and all that were added meanwhile are done. After an exception no more work is begun, and
@@ -48,6 +50,7 @@ private:
 
     int size_;
     Pool& pool_;
+    Trace& trace_;
     SpinLock lock_;  // of the three that follow
     std::multimap<int, Task, std::greater<>> tasks_;
     std::vector<Loop*> loops_;

@@ -16,7 +16,6 @@ namespace {
 
 enum Status { done, failed, unknown_matching };
 enum Word { given, matching, debug = 4, flags, prune_factor, separators, detection };
-constexpr int show_separators = 128;              // in the debug word
 constexpr int merge_vertices = 1, one_range = 2;  // in the flags
 
 // The arguments that all entries share.
@@ -52,7 +51,7 @@ private:
                 std::printf("Error! Unknown CType: %d\n", words[matching]);
                 return unknown_matching;
             }
-            options.verbose = words[debug] & show_separators;
+            options.trace = words[debug];
             options.compress = options.compress && words[flags] & merge_vertices;
             options.trials = std::clamp(words[separators], 1, 100);
         }

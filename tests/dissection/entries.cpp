@@ -262,6 +262,22 @@ TEST(Dissection, FollowsItsOptions) {
     EXPECT_EQ(perm.back(), 0);
 }
 
+TEST(Dissection, TellsOfItsStepsAsTheDebugBitsAsk) {
+    using testing::MatchesRegex;
+    const Lists graph = mesh(100, 100);
+    const std::vector<int> order = dissect(graph, {4}).order;
+    const auto printed = [&](int bits) {
+        testing::internal::CaptureStdout();
+        EXPECT_TRUE(dissect(graph, {4, 0, {1, 3, 1, 2, bits, 1, 0, 1}}).order == order);
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_THAT(printed(1), MatchesRegex("\nTiming Information -+\n Multilevel: \t\t +[0-9.]+"
+                                         "(\n[A-Za-z1-3 ]+: \t+ +[0-9]+[.][0-9]{3}){12}\n[*]{68}"));
+    EXPECT_THAT(printed(4), testing::StartsWith(" 10000   39600 [10000] [40 8]\n"));
+    EXPECT_THAT(printed(16), MatchesRegex("(Initial Sep: [0-9]+\n)+"));
+    EXPECT_EQ(printed(8 | 32), "");
+}
+
 TEST(Dissection, ReportsABadIndexAndALackOfMemory) {
     Lists graph = irregular(100, 100);
     constexpr int64_t plenty = 1'000'000'000;

@@ -72,6 +72,16 @@ TEST(SerialDissection, FindsAsManyDomainsAsTheGraphAllows) {
         }
 }
 
+TEST(SerialDissection, TellsOfItsStepsAsTheDebugBitsAsk) {
+    const Lists graph = mesh(30, 30);
+    for (const auto& [bit, text] :
+         {std::pair{1, "Timing Information"}, {4, " 900 "}, {16, "Initial "}, {128, "Nvtxs"}}) {
+        testing::internal::CaptureStdout();
+        EXPECT_EQ((Dissection{graph, 0, 2}.metis4({1, 3, 1, 2, bit, 1, 0, 1}).error), 0);
+        EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr(text));
+    }
+}
+
 TEST(SerialDissection, MarksTheSeparatorsBetweenTheNodes) {
     const Lists graph = mesh(80, 70);
     for (int nodes : {1, 2, 4})
