@@ -10,18 +10,18 @@ extern "C" const char* __tsan_default_suppressions() { return "race:libopenblas.
 
 int main(int argc, char** argv) {
     namespace fs = std::filesystem;
-    std::string program = fs::canonical("/proc/self/exe");  // a death test starts it again, from the new folder
+    std::string program = fs::canonical("/proc/self/exe");  // a death test starts it again
     argv[0] = program.data();
 
-    // That child stays in its parent's folder.
+    // That child, which begins where the program was started, joins its parent's folder.
     constexpr char inherited[] = "VELDRIS_TEST_FOLDER";
     const bool owns_folder = !std::getenv(inherited);
     std::string folder = fs::temp_directory_path() / "veldris-test-XXXXXX";
     if (owns_folder) {
         if (!mkdtemp(folder.data())) throw std::system_error(errno, std::generic_category(), folder);
-        fs::current_path(folder);
         setenv(inherited, folder.c_str(), 1);
     }
+    fs::current_path(std::getenv(inherited));
 
     testing::InitGoogleTest(&argc, argv);
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a forked child cannot use its parent's OpenMP threads
