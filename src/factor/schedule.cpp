@@ -86,7 +86,7 @@ void Schedule::plan(const Analysis& analysis, int threads) {
     std::ranges::sort(runs_, std::greater(), &Run::cost);
     std::ranges::stable_sort(tiles_, {}, &UpperTile::due);
     planned_threads_ = threads;
-    planned_seconds_ = 1e-9 * subtree[count];
+    planned_seconds_ = 1e-9 * sums.back();
 }
 
 size_t Schedule::bytes(const Analysis& analysis, int threads) {
