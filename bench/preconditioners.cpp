@@ -51,15 +51,23 @@ const Candidate table[] = {
 };
 // clang-format on
 
-bool is_wanted(const Candidate& candidate, const std::vector<std::string>& names) {
+bool is_wanted(const char* row, const std::vector<std::string>& names) {
     const auto begins_it = [&](const std::string& name) {
-        return strncasecmp(candidate.name, name.c_str(), name.size()) == 0;
+        return strncasecmp(row, name.c_str(), name.size()) == 0;
     };
     return names.empty() || std::ranges::any_of(names, begins_it);
 }
 
 double product_time(const ZephSystem& system, double seconds) {
     return best_time(seconds, [&] { smat_vecmul(system.x(), system.a(), system.b()); });
+}
+
+// It is part of the setup of the kinds that order the matrix themselves.
+void measure_dissection(const ZephSystem& system, double unit, double seconds) {
+    perm* order = perm_new(system.a()->n);
+    const double time = best_time(seconds / 2, [&] { smat_reordering_metis(system.a(), order); });
+    std::printf("%-26s %7d %9.1f\n", "DISSECTION alone", omp_get_max_threads(), time / unit);
+    perm_free(order);
 }
 
 void measure(const Candidate& candidate, const ZephSystem& system, bool definite, double unit, double seconds) {
@@ -97,8 +105,12 @@ void measure_preconditioners(const Problem& problem, const std::vector<std::stri
     const double unit = product_time(general, std::max(seconds / 4, 0.05));
     std::printf("unit: a product in general storage on one thread, %.3f ms\n", 1e3 * unit);
     std::puts("kind             method    threads     setup   apply    entries  steps  residual     whole       (s)");
+    for (int count : threads) {
+        omp_set_num_threads(count);
+        if (is_wanted("DISSECTION", names)) measure_dissection(general, unit, seconds);
+    }
     for (const Candidate& candidate : table) {
-        if (!is_wanted(candidate, names)) continue;
+        if (!is_wanted(candidate.name, names)) continue;
         if (candidate.takes != Takes::any_matrix && !problem.triangular()) continue;
         for (int count : threads) {
             omp_set_num_threads(count);
