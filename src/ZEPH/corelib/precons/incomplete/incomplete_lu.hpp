@@ -14,6 +14,9 @@ struct LuFactors {
     uint64_t entries() const { return uint64_t(lower->nnz) + upper->nnz + pivots.size(); }
 };
 
+// The room that a triangle starts with. What it does not use is never touched, whereas growing means copying.
+inline uint64_t room_for_triangle(Index entries_of_matrix) { return 3 * uint64_t(entries_of_matrix); }
+
 // Refuses a matrix that is not real, square, in general storage and finite.
 void admit_to_lu(const smat& a, const char* kind);
 

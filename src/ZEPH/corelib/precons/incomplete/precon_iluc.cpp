@@ -75,8 +75,8 @@ public:
           split_(split_triangles(a, true)),
           rules_(rules),
           statistics_(statistics),
-          lower_(a.n, 3 * uint64_t(a.nnz) / 2),
-          upper_(a.n, 3 * uint64_t(a.nnz) / 2),
+          lower_(a.n, room_for_triangle(a.nnz)),
+          upper_(a.n, room_for_triangle(a.nnz)),
           pivots_(a.n),
           line_(a.n),
           survivors_(a.n) {}
@@ -130,13 +130,12 @@ private:
     void drop_small_entries(Index k, double& largest_reference) {
         const double reference = drop_reference(k), threshold = rules_.drop * reference;
         largest_reference = std::max(largest_reference, reference);
+        size_t candidates = 0;
         for (Index j : line_.listed()) {
-            if (j == k) continue;
-            if (exceeds(line_[j], threshold))
-                survivors_.add(j, line_[j]);
-            else
-                ++statistics_.dropped;
+            candidates += j != k;
+            survivors_.add_if((j != k) & exceeds(line_[j], threshold), j, line_[j]);
         }
+        statistics_.dropped += candidates - survivors_.count();
     }
 
     void store(CroutTriangle& triangle, double scale) {

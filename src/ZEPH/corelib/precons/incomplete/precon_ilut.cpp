@@ -28,10 +28,11 @@ public:
         : a_(a),
           drop_(drop),
           fill_(fill),
-          lower_(a.rows, a.rows, false, a.entries()),
-          upper_(a.rows, a.rows, false, a.entries()),
+          lower_(a.rows, a.rows, false, room_for_triangle(a.entries())),
+          upper_(a.rows, a.rows, false, room_for_triangle(a.entries())),
           pivots_(a.rows),
           weights_(a.rows),
+          bars_(a.rows, HUGE_VAL),
           row_(a.rows),
           survivors_(a.rows) {}
 
@@ -46,37 +47,44 @@ public:
     }
 
 private:
-    // Leaves the multipliers in the row, and those that were used among the survivors.
+    // Leaves the multipliers that were used in the row and among the survivors.
     void eliminate(Index i) {
         const Csr<double> u = upper_.so_far();
-        add_to_row(i, 1, a_, i);
+        add_to_row(1, a_, i);
         while (!pending_.empty()) {
             const Index j = pending_.top();
             pending_.pop();
+            set_bar(j);
+            if (!exceeds(row_[j], bars_[j])) continue;
             const double multiplier = row_[j] /= pivots_[j];
-            if (std::abs(multiplier) <= drop_) continue;
-            survivors_.add(j, weights_[j] * multiplier);
-            add_to_row(i, -multiplier, u, j);
+            survivors_.add_if(true, j, weights_[j] * multiplier);
+            add_to_row(-multiplier, u, j);
         }
     }
 
-    // Row i += factor times row `from` of `rows`.
-    void add_to_row(Index i, double factor, Csr<double> rows, Index from) {
-        const size_t known = row_.listed().size();
-        row_.add_row(factor, rows, from);
-        for (Index j : row_.listed().subspan(known))
-            if (j < i) pending_.push(j);
+    void set_bar(Index j) { bars_[j] = drop_ * std::abs(pivots_[j]); }
+
+    // Adds `factor` times row `from` of `rows`. Most fill stays too small to be used, and never enters the queue.
+    void add_to_row(double factor, Csr<double> rows, Index from) {
+        for (Index k : rows.row(from)) {
+            const Index j = rows.columns[k];
+            row_.add(j, factor * rows.values[k]);
+            if (std::abs(row_[j]) > bars_[j]) {
+                bars_[j] = HUGE_VAL;
+                pending_.push(j);
+            }
+        }
     }
 
     void store_upper_row(Index i) {
         const double pivot = row_[i], threshold = drop_ * std::abs(pivot);
-        for (Index j : row_.listed())
-            if (j > i && exceeds(row_[j], threshold)) survivors_.add(j, row_[j]);
+        for (Index j : row_.listed()) survivors_.add_if((j > i) & exceeds(row_[j], threshold), j, row_[j]);
         survivors_.store_largest(fill_ - 1, row_, upper_);
 
         const Csr<double> u = upper_.so_far();
         weights_[i] = (std::abs(pivot) + sum_of_moduli(u, i)) / (u.length(i) + 2) + drop_;
         pivots_[i] = pivot != 0 ? pivot : sum_of_moduli(a_, i) / a_.length(i) * (1e-4 + drop_);
+        set_bar(i);
     }
 
     const Csr<double> a_;
@@ -85,6 +93,8 @@ private:
     CsrBuilder<double> lower_, upper_;
     Scratch<double> pivots_;
     Scratch<double> weights_;  // a multiplier matters as much as the row of U that it multiplies is large
+    // What an entry has to exceed to enter the queue: infinite for a column that is in it, or has no pivot yet.
+    Scratch<double> bars_;
     SparseAccumulator<double> row_;
     Survivors survivors_;
     std::priority_queue<Index, Scratch<Index>, std::greater<>> pending_;  // the columns still to be eliminated

@@ -11,30 +11,44 @@ inline bool exceeds(double value, double threshold) { return !(std::abs(value) <
 
 class Survivors {
 public:
-    explicit Survivors(Index n) : places_(n), merits_(n) {}
+    explicit Survivors(Index n) : places_(n), sorted_(n), merits_(n) {}
 
     Index count() const { return count_; }
 
-    // The modulus of the merit decides who stays.
-    void add(Index place, double merit) {
+    // The modulus of the merit decides who stays. Without a branch, since the condition cannot be predicted.
+    void add_if(bool passes, Index place, double merit) {
         places_[count_] = place;
-        merits_[count_++] = merit;
+        merits_[count_] = merit;
+        count_ += passes;
     }
 
     // The `limit` best, with their values in `row` times `scale`, become the factor's next row. None is left behind.
     void store_largest(Index limit, SparseAccumulator<double>& row, CsrBuilder<double>& factor, double scale = 1) {
-        if (count_ > limit) select_largest(places_.data(), merits_.data(), count_, limit);
-        const std::span kept(places_.data(), std::min(count_, limit));
-        std::sort(kept.begin(), kept.end());
-        for (Index j : kept) factor.add(j, row[j] * scale);
+        if (count() > limit) select_largest(places_.data(), merits_.data(), count(), limit);
+        for (Index j : sort_first(std::min(count(), limit))) factor.add(j, row[j] * scale);
         factor.end_row();
         count_ = 0;
     }
 
 private:
-    Scratch<Index> places_;
+    // In a short list, counting the smaller places of each takes vector instructions and no branches.
+    std::span<const Index> sort_first(Index count) {
+        const std::span places(places_.data(), count);
+        if (count > 64) {
+            std::ranges::sort(places);
+            return places;
+        }
+        for (Index j : places) {
+            Index rank = 0;
+            for (Index other : places) rank += other < j;
+            sorted_[rank] = j;
+        }
+        return {sorted_.data(), count};
+    }
+
+    Scratch<Index> places_, sorted_;
     Scratch<double> merits_;
-    Index count_ = 0;
+    size_t count_ = 0;
 };
 
 }  // namespace veldris::zeph
