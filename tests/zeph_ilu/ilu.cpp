@@ -34,6 +34,15 @@ Rows random_rows(size_t n, unsigned seed) {
     return rows;
 }
 
+// inv(U) inv(L) t
+Values substituted(const Rows& lu, Values t) {
+    for (size_t i = 0; i < t.size(); ++i)
+        for (size_t j = 0; j < i; ++j) t[i] -= lu[i][j] * t[j];
+    for (size_t i = t.size(); i-- > 0; t[i] /= lu[i][i])
+        for (size_t j = i + 1; j < t.size(); ++j) t[i] -= lu[i][j] * t[j];
+    return t;
+}
+
 // The matrix that ILUT and ILUC factorize, which becomes L and U in place.
 struct DenseModel {
     DenseModel(const Rows& a, const precon_options& options) : options(options), n(a.size()), lu(n, Values(n)) {
@@ -49,10 +58,7 @@ struct DenseModel {
     Values apply(const Values& b) const {
         Values t(n), x(n);
         for (size_t i = 0; i < n; ++i) t[row(i)] = row_scale(i) * b[i];
-        for (size_t i = 0; i < n; ++i)
-            for (size_t j = 0; j < i; ++j) t[i] -= lu[i][j] * t[j];
-        for (size_t i = n; i-- > 0; t[i] /= lu[i][i])
-            for (size_t j = i + 1; j < n; ++j) t[i] -= lu[i][j] * t[j];
+        t = substituted(lu, t);
         for (size_t j = 0; j < n; ++j) x[j] = column_scale(j) * t[column(j)];
         return x;
     }
@@ -199,6 +205,27 @@ TEST(Ilu0, KeepsThePatternReplacesZeroPivotsAndPrintsSmallMatrices) {
     precon_setup(p.get(), matrix_of({{2, 1}, {6, 7}}).get());
     EXPECT_THAT(testing::internal::GetCapturedStdout(),
                 AllOf(HasSubstr("  6.00   0.00   7.00"), HasSubstr(" 2.00e+00] 1.00e+00 \n 3.00e+00  4.00e+00]")));
+}
+
+TEST(Ilu0, AFullFirstRowUpdatesThePatternAndThePivotsOfShortRows) {
+    constexpr size_t n = 80;
+    Rows a(n, Values(n));
+    a[0] = random_values(n);
+    for (size_t i = 0; i < n; ++i) {
+        a[i][(i + 5) % n] = a[i][0] = 0.5;
+        a[i][i] = i % 3 == 1 ? 0 : 4;
+    }
+    Rows lu = a;
+    for (size_t i = 0; i < n; ++i) {
+        if (a[i][i] == 0) lu[i][i] = 1;
+        for (size_t j = 0; j < i; ++j) {
+            lu[i][j] /= lu[j][j];
+            for (size_t c = j + 1; c < n; ++c)
+                if (a[i][c] != 0 || c == i) lu[i][c] -= lu[i][j] * lu[j][c];
+        }
+    }
+    const Values b = random_values(n, 2);
+    EXPECT_THAT(applied(preconditioner("ILU0", *matrix_of(a)).get(), b), near(substituted(lu, b)));
 }
 
 TEST(Ilu, ZeroPivotsAreReplacedAndTheLogTellsTheFigures) {

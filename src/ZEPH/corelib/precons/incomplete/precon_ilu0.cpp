@@ -13,6 +13,23 @@ constexpr Source here{"src/ZEPH/corelib/precon_ilu0"};
 
 double usable_pivot(double pivot) { return std::abs(pivot) < 1e-20 ? 1 : pivot; }
 
+// row -= multiplier times row j of U, at least at i and in the pattern of row i of A. A far longer row of U is searched
+// for these places: one full row and column would make the work quadratic.
+void subtract_row(double* row, Csr<double> a, Index i, double multiplier, Csr<double> u, Index j) {
+    if (u.length(j) <= 16 * uint64_t(a.length(i))) {
+        for (Index k : u.row(j)) row[u.columns[k]] -= multiplier * u.values[k];
+        return;
+    }
+    const Index *begin = u.columns + u.starts[j], *end = begin + u.length(j);
+    const auto update = [&](Index column) {
+        const Index* place = std::lower_bound(begin, end, column);
+        if (place != end && *place == column) row[column] -= multiplier * u.values[place - u.columns];
+    };
+    update(i);
+    for (Index k : a.row(i))
+        if (a.columns[k] != i) update(a.columns[k]);
+}
+
 LuFactors eliminate(Csr<double> a) {
     const Index n = a.rows;
     CsrBuilder<double> lower(n, n, false, a.entries() / 2), upper(n, n, false, a.entries() / 2);
@@ -27,8 +44,7 @@ LuFactors eliminate(Csr<double> a) {
             if (j > i) upper.add(j, row[j]);
             if (j >= i) continue;
             const double multiplier = row[j] / pivots[j];
-            const Csr<double> u = upper.so_far();
-            for (Index l : u.row(j)) row[u.columns[l]] -= multiplier * u.values[l];
+            subtract_row(row.data(), a, i, multiplier, upper.so_far(), j);
             lower.add(j, multiplier);
         }
         pivots[i] = usable_pivot(row[i]);
