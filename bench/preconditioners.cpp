@@ -24,6 +24,21 @@ using CountEntries = double (*)(const precon&);
 
 double reported_entries(const precon& p) { return p.ipar[7]; }
 
+double multilevel_entries(const precon& p) { return p.ipar[8]; }
+
+template <precon* (*create)()>
+precon* coarse_dropping() {
+    precon* p = create();
+    p->dpar[0] = 0.01;
+    return p;
+}
+
+// As the iterative route makes it, but with levels down to 20 rows.
+precon* multilevel() {
+    return precon_mildlt_create_param(1, 3, 10, 20, 1, 0, nullptr, 3, 2, 1, 0, nullptr, nullptr, 500, 10, 0.01, 0.005,
+                                      1e-8, 0.616);
+}
+
 struct Candidate {
     const char* name;
     Takes takes;
@@ -44,6 +59,14 @@ const Candidate table[] = {
     {"ILUT/0.01", Takes::any_matrix, "BICGSTAB", [] { return precon_ilut_create_param(30, 0.01); }},
 
     // Incomplete L D L'
+    {"CHOLESKY", Takes::upper_triangle, "PCG", coarse_dropping<precon_cholesky_create>},
+    {"LDLT", Takes::upper_triangle, "PCG", coarse_dropping<precon_ldlt_create>, reported_entries},
+    {"ILDLT_PM", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildltpm_create>, reported_entries},
+    {"ILDLT_BK", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_bk_create>, reported_entries},
+    {"ILDLT_STPIV", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_stpiv_create>, reported_entries},
+    {"ILDLT_COLPIV", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_colpiv_create>, reported_entries},
+    {"ILDLT_WSPIV", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_wspiv_create>, reported_entries},
+    {"MILDLT", Takes::upper_triangle, "SQMR", multilevel, multilevel_entries},
 
     // Approximate inverses
 

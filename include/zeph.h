@@ -13,6 +13,7 @@
 #include "zeph/dense.h"
 #include "zeph/direct.h"
 #include "zeph/factors.h"
+#include "zeph/ildlt.h"
 #include "zeph/ilu.h"
 #include "zeph/linop.h"
 #include "zeph/lsqr.h"

@@ -26,6 +26,7 @@ void stop(Ending ending, const char* text) {
             std::exit(7);
         case Ending::not_implemented: std::exit(7);
         case Ending::unavailable: std::exit(1);
+        case Ending::no_ordering: std::exit(5);
         case Ending::numerical: std::fputs(text, stdout); std::exit(9);
         case Ending::contract: break;
     }

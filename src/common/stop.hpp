@@ -11,6 +11,7 @@ enum class Ending {
     memory,           // the text and a backtrace on standard output, exit status 7
     not_implemented,  // exit status 7
     unavailable,      // exit status 1
+    no_ordering,      // exit status 5
     numerical,        // the text on standard output, exit status 9
     contract,         // the text on standard error, abort
 };

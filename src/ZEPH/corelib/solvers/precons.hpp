@@ -120,6 +120,12 @@ public:
         return *static_cast<K*>(p->M);
     }
 
+    // Frees what a field M points to.
+    static void drop(void* kept) {
+        if (kept) std::destroy_at(static_cast<K*>(kept));
+        std::free(kept);
+    }
+
 private:
     static constexpr bool stays = requires { &K::set_up; };
 
@@ -134,11 +140,6 @@ private:
         std::unique_ptr<K, void (*)(void*)> memory(new_array<K>(1), std::free);
         std::construct_at(memory.get(), std::forward<Arguments>(arguments)...);
         return memory.release();
-    }
-
-    static void drop(void* kept) {
-        if (kept) std::destroy_at(static_cast<K*>(kept));
-        std::free(kept);
     }
 
     static vec* output_for(vec* out, const precon* p, const vec* in) {

@@ -16,6 +16,9 @@ public:
     V& operator[](Index j) { return values_[j]; }                             // 0 unless j is listed
     std::span<const Index> listed() const { return {list_.data(), count_}; }  // in the order of arrival
 
+    const V* values() const { return values_.data(); }
+    bool is_listed(Index j) const { return is_listed_[j]; }
+
     void add(Index j, V value) {
         list_[count_] = j;
         count_ += !std::exchange(is_listed_[j], 1);

@@ -22,12 +22,17 @@ public:
         count_ += passes;
     }
 
-    // The `limit` best, with their values in `row` times `scale`, become the factor's next row. None is left behind.
+    // The places of the `limit` best, sorted; valid until the next addition. None is left behind.
+    std::span<const Index> take_largest(Index limit) {
+        const Index count = std::exchange(count_, 0);
+        if (count > limit) select_largest(places_.data(), merits_.data(), count, limit);
+        return sort_first(std::min(count, limit));
+    }
+
+    // Those, with their values in `row` times `scale`, become the factor's next row.
     void store_largest(Index limit, SparseAccumulator<double>& row, CsrBuilder<double>& factor, double scale = 1) {
-        if (count() > limit) select_largest(places_.data(), merits_.data(), count(), limit);
-        for (Index j : sort_first(std::min(count(), limit))) factor.add(j, row[j] * scale);
+        for (Index j : take_largest(limit)) factor.add(j, row[j] * scale);
         factor.end_row();
-        count_ = 0;
     }
 
 private:

@@ -1,0 +1,404 @@
+// The eight symmetric kinds as preconditioners: exactness, what they drop, their pivots, their failures, their
+// messages.
+#include <span>
+
+#include "support.hpp"
+
+namespace zeph_test {
+namespace {
+
+using harness::coupled_pairs;
+using harness::laplacian;
+using harness::shifted_laplacian;
+
+constexpr int drop = 0, style = 0, small_mode = 2, pair_mode = 3, bk_pairs = 4, stored = 7;
+
+Table with_order(const Table& a, const perm* p) { return p ? dense(Own(smat_copy_permute(symmetric(a, true), p))) : a; }
+
+// L D L' from the accessors, whatever they put on the diagonal of L.
+Table multiplied_back(Own<smat> l, Own<smat> d) {
+    Table upper = dense(l);
+    for (size_t k = 0; k < upper.size(); ++k) upper[k][k] = 1;
+    return times(transposed(upper), times(dense(d), upper));
+}
+
+TEST(SymmetricKinds, AreExactWhenNothingIsDropped) {
+    const ZephSystem definite(laplacian(9, 8)), shifted(shifted_laplacian(9, 8, 1, 0.9));
+    const struct {
+        const char* name;
+        std::vector<std::pair<int, int>> ints;
+    } variants[] = {{"ICHOL", {}},
+                    {"ICHOL", {{style, 2}}},
+                    {"ILDLT", {}},
+                    {"PM", {{1, 2}}},
+                    {"ILDLT_BK", {}},
+                    {"ILDLT_BK", {{bk_pairs, 1}, {2, 2}}},
+                    {"ILDLT_SP", {{small_mode, 0}}},
+                    {"ILDLT_SP", {{small_mode, 1}, {style, 1}}},
+                    {"ILDLT_SP", {{pair_mode, 3}}},
+                    {"ILDLT_CP", {{style, 1}}},
+                    {"ILDLT_CP", {{pair_mode, 2}}},
+                    {"ILDLT_WS", {}}};
+    for (const auto& [name, ints] : variants) {
+        SCOPED_TRACE(name + testing::PrintToString(ints));
+        const Precon p = named(name, ints, {{drop, 0}, {name == std::string("ILDLT_BK") ? 2 : 1, 0}});
+        ASSERT_TRUE(p.set_up(definite.a()));
+        EXPECT_LT(p.error(definite.a()), 1e-12);
+        if (name == std::string("ICHOL")) continue;
+        ASSERT_TRUE(p.set_up(shifted.a()));
+        EXPECT_LT(p.error(shifted.a()), 1e-9);
+    }
+}
+
+TEST(SymmetricKinds, AccessorsMultiplyBackAfterDelaysAndInterchanges) {
+    const auto colpiv = [](int mode, perm* start) {
+        return precon_ildlt_colpiv_create_param(0, 2, mode, 1, 0, nullptr, start, 0, 1e-8, 0.5, 0);
+    };
+    const auto stpiv = [](int mode, perm* start) {
+        return precon_ildlt_stpiv_create_param(0, 2, mode, 1, 0, nullptr, start, 0, 0, 1e-8, 0.5, 0);
+    };
+    const auto wspiv = [](int mode, perm* start) {
+        return precon_ildlt_wspiv_create_param(0, 2, mode, 1, 0, nullptr, start, 0, 1e-8, 0.5, 0);
+    };
+    const struct {
+        precon* (*create)(int, perm*);
+        int mode;
+        bool complex;
+        smat* (*l)(const precon*), *(*d)(const precon*);
+        perm* (*order)(const precon*);
+    } variants[] = {
+        {stpiv, 1, false, precon_ildlt_stpiv_get_L, precon_ildlt_stpiv_get_D, precon_ildlt_stpiv_get_perm},
+        {stpiv, 3, false, precon_ildlt_stpiv_get_L, precon_ildlt_stpiv_get_D, precon_ildlt_stpiv_get_perm},
+        {stpiv, 1, true, precon_ildlt_stpiv_get_L, precon_ildlt_stpiv_get_D, precon_ildlt_stpiv_get_perm},
+        {colpiv, 1, false, precon_ildlt_colpiv_get_L, precon_ildlt_colpiv_get_D, precon_ildlt_colpiv_get_perm},
+        {colpiv, 2, false, precon_ildlt_colpiv_get_L, precon_ildlt_colpiv_get_D, precon_ildlt_colpiv_get_perm},
+        {wspiv, 1, false, precon_ildlt_wspiv_get_L, precon_ildlt_wspiv_get_D, precon_ildlt_wspiv_get_perm}};
+    for (const auto& v : variants)
+        for (unsigned seed = 1; seed <= 6; ++seed) {
+            SCOPED_TRACE(testing::Message() << "variant " << &v - variants << ", seed " << seed);
+            const Table table = indefinite(39, seed, v.complex);
+            const Own a = symmetric(table, v.complex);
+            const Own start = perm_of(Random(seed).permutation(39));
+            const Precon p = v.create(v.mode, seed % 2 ? start.get() : nullptr);
+            const int result = p.set_up(a);
+            EXPECT_EQ(result, p->ipar[stored]);
+            EXPECT_EQ(Own(v.l(p))->nnz, result + 39u);
+            EXPECT_EQ(v.order(p) == start, seed % 2 == 1);
+            EXPECT_LT(p.error(a), 1e-8);
+            EXPECT_LT(distance(multiplied_back(v.l(p), v.d(p)), with_order(table, v.order(p))), 1e-9);
+        }
+}
+
+TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
+    const ZephSystem l(laplacian(80, 80)), d(coupled_pairs(40, 40));
+    const struct {
+        Precon p;
+        const ZephSystem& system;
+        int steps, entries;
+    } rows[] = {{named("ICHOL"), l, 12, 0},
+                {named("ILDLT"), l, 12, 77267},
+                {named("PM"), l, 12, 77267},
+                {named("ILDLT_BK"), l, 6, 199365},
+                {named("ILDLT_SP"), l, 11, 88522},
+                {named("ILDLT_CP"), l, 11, 88522},
+                {named("ILDLT_WS"), l, 11, 88522},
+                {named("ILDLT_SP", {{style, 1}}), l, 6, 190666},
+                {named("ILDLT_CP", {{style, 1}}), l, 5, 231713},
+                {named("ILDLT_BK", {{bk_pairs, 1}}, {{drop, 0.01}}), d, 9, 38108},
+                {named("ILDLT_SP", {}, {{drop, 0.01}}), d, 21, 48740}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        ASSERT_TRUE(row.p.set_up(row.system.a()));
+        const auto [steps, residual] = row.system.solve(&row.system == &l ? "PCG" : "SQMR", row.p);
+        EXPECT_NEAR(steps, row.steps, 0.2 * row.steps);
+        EXPECT_LT(residual, 2e-8);
+        EXPECT_NEAR(row.p->ipar[stored], row.entries, 0.01 * row.entries);
+    }
+}
+
+TEST(SymmetricKinds, DropAndClipByTheirOwnRules) {
+    // Only the first column has entries; what they fill in is far below every threshold but 0.
+    const Own a =
+        symmetric({{2, 1, 0.5, 0.25, 4}, {0, 1e3, 0, 0, 0}, {0, 0, 1e3, 0, 0}, {0, 0, 0, 1e3, 0}, {0, 0, 0, 0, 1e3}});
+    const struct {
+        const char* rule;
+        Precon p;
+        int entries;
+    } rows[] = {{"the threshold itself goes", precon_ldlt_create_param(0, 0.25), 2},
+                {"but stays in BK", precon_ildlt_bk_create_param(0, 0, 1, 2, 10, 0.25, 1e-4), 3},
+                {"by the largest entry", precon_ldlt_create_param(2, 0.25), 1},
+                {"an unknown style drops nothing", precon_ldlt_create_param(7, 0.25), 10},
+                {"nor does style 1 in PM", precon_ildltpm_create_param(1, 1, nullptr, 0.25, 10), 10},
+                {"13 / 5 entries in a mean row", precon_ildltpm_create_param(0, 1, nullptr, 0.1, 1), 2},
+                {"5 in its own row", precon_ildltpm_create_param(0, 2, nullptr, 0.1, 0.7), 3},
+                {"the same in BK", precon_ildlt_bk_create_param(0, 0, 2, 2, 0.7, 0.1, 1e-4), 3},
+                {"nothing is left, which counts as 1", named("ILDLT_WS", {{style, 1}}), 1}};
+    for (const auto& [rule, p, entries] : rows) {
+        EXPECT_TRUE(p.set_up(a)) << rule;
+        EXPECT_EQ(p->ipar[stored], entries) << rule;
+    }
+    EXPECT_EQ(dense(Own(precon_ildlt_bk_get_L(rows[7].p)))[0], (Values{1, 0.5, 0.25, 0, 2}));
+    EXPECT_EQ(dense(Own(precon_ildlt_wspiv_get_L(rows[8].p))), Table(5, Values(5)));
+}
+
+TEST(SymmetricKinds, CompensationKeepsTheTarget) {
+    for (bool complex : {false, true}) {
+        const Own a = symmetric(indefinite(39, 3, complex), complex);
+        const Values t = combined(1, Random(2).vector(39, complex), 2, Values(39, 1));
+        const Own target = vector_of(t, complex);
+        const Precon kinds[] = {precon_ildlt_stpiv_create_param(1, 2, 1, 1, 1, target, nullptr, 0, 0.1, 1e-8, 0.5, 0.5),
+                                precon_ildlt_colpiv_create_param(0, 2, 2, 1, 2, target, nullptr, 0.1, 1e-8, 0.5, 0.5),
+                                precon_ildlt_wspiv_create_param(0, 2, 1, 1, 1, target, nullptr, 0.1, 1e-8, 0.5, 0.5)};
+        for (const Precon& p : std::span(kinds, complex ? 1 : 3)) {
+            ASSERT_TRUE(p.set_up(a)) << p->name;
+            EXPECT_LT(p.error_on(a, t), 1e-7) << p->name;
+            EXPECT_GT(p.error(a), 1e-2) << p->name;
+        }
+    }
+}
+
+TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
+    const Table no_diagonal_entry{{2, 1, 0}, {1, 0, 3}, {0, 3, 1}}, singular_pair{{0.05, 1, 1}, {1, 20, 0}, {1, 0, 1}};
+    const Table distant_partners{{0, 0, 1, 0}, {0, 0, 0, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}};
+    const Table tridiagonal{{2, -1, 0}, {-1, 2, -1}, {0, -1, 2}};
+    const struct {
+        Precon p;
+        const Table& table;
+        double error;
+        bool complex = false;
+    } rows[] = {{named("ILDLT"), no_diagonal_entry, 1e-14},
+                {named("ILDLT_BK"), no_diagonal_entry, 1e-14},
+                {named("ILDLT_SP"), no_diagonal_entry, 1e-14},
+                {named("ILDLT_BK", {{bk_pairs, 1}}, {{drop, 0}}), singular_pair, 1e-12},
+                {named("ILDLT_SP", {}, {{drop, 0}}), singular_pair, 1e-12},
+                {named("ILDLT_SP", {{style, 1}}, {{drop, 0}}), singular_pair, 1e-12, true},
+                {named("ILDLT_CP", {}, {{drop, 0}}), singular_pair, 1e-12},
+                {named("ILDLT_SP"), distant_partners, 1e-7},
+                {named("ILDLT_SP"), distant_partners, 1e-7, true},
+                {named("ILDLT_CP"), distant_partners, 1e-7},
+                {named("ILDLT_CP", {{pair_mode, 2}, {style, 1}}), distant_partners, 1e-15},
+                {named("ILDLT_WS"), distant_partners, 1e-7},
+                {named("ILDLT_WS"), tridiagonal, 1e-14}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        const Own a = symmetric(row.table, row.complex);
+        ASSERT_TRUE(row.p.set_up(a));
+        EXPECT_LT(row.p.error(a), row.error);
+    }
+
+    const std::pair<Precon, double> stand_ins_for_zero[] = {
+        {named("ICHOL"), 1},        {named("ILDLT"), -1e-15},   {named("PM"), -1e-8},
+        {named("ILDLT_BK"), -1e-4}, {named("ILDLT_SP"), -1e-8}, {named("ILDLT_CP", {{small_mode, 1}}), -1e-8}};
+    for (const auto& [p, pivot] : stand_ins_for_zero) {
+        ASSERT_EQ(p.set_up(symmetric({{0}})), 1) << p->name;
+        EXPECT_THAT(p.applied({pivot}), Near(Values{1})) << p->name;
+    }
+}
+
+TEST(SymmetricKinds, RefuseAndCanBeSetUpAgain) {
+    const Table good{{4, 1, 0}, {1, 4, 1}, {0, 1, 4}};
+    const ZephSystem larger(laplacian(5, 5));
+    const Own complex = symmetric(good, true), wide = matrix({{1, 2, 3}, {4, 5, 6}});
+    const Own not_a_number = symmetric({{1, NAN}, {0, 1}}), empty = smat_new(0, 0, SMAT_SYMMETRIC);
+    for (const char* name : {"ICHOL", "ILDLT", "PM", "ILDLT_BK", "ILDLT_SP", "ILDLT_CP", "ILDLT_WS"}) {
+        SCOPED_TRACE(name);
+        const Precon p = named(name, {}, {{drop, 0}});
+        EXPECT_TRUE(p.set_up(symmetric(good)));
+        for (smat* a : {wide.get(), not_a_number.get()})
+            EXPECT_THAT(logged([&] { EXPECT_EQ(p.set_up(a), 0); }), HasSubstr("ERROR"));
+        EXPECT_EQ(p.set_up(complex) != 0, name == std::string("ILDLT_SP"));
+        EXPECT_EQ(p.set_up(empty), 1);
+        EXPECT_THAT(logged([&] { EXPECT_TRUE(p.set_up(matrix(good))); }), HasSubstr("only with really symmetric"));
+        EXPECT_LT(p.error(matrix(good)), 1e-14);
+        EXPECT_TRUE(p.set_up(larger.a()));
+        EXPECT_LT(p.error(larger.a()), 1e-13);
+    }
+
+    const Own short_target = vector_of({1, 1}), zero_target = vector_of({1, 0, 1});
+    const Own repeats = perm_of({0, 0, 1}), too_short = perm_of({1, 0});
+    const auto stpiv = [](vec* target, perm* order) {
+        return precon_ildlt_stpiv_create_param(0, 2, 1, 1, !order, target, order, 0, 0, 1e-8, 0.1, 0);
+    };
+    const Precon unfit[] = {named("ICHOL", {{style, 1}}),
+                            named("ILDLT", {{style, 1}}),
+                            named("ILDLT_CP", {{1, 2}}),
+                            named("ILDLT_WS", {{pair_mode, 3}}),
+                            named("PARILDLT"),
+                            stpiv(nullptr, nullptr),
+                            stpiv(short_target, nullptr),
+                            stpiv(zero_target, nullptr),
+                            stpiv(nullptr, repeats),
+                            precon_ildltpm_create_param(0, 1, too_short, 0, 0)};
+    for (const Precon& p : unfit) EXPECT_EQ(p.set_up(symmetric(good)), 0) << &p - unfit;
+    EXPECT_EQ(Precon(named("ILDLT_SP", {{pair_mode, 3}})).set_up(complex), 0);
+    EXPECT_EQ(Precon(named("ILDLT_CP", {{small_mode, 0}})).set_up(symmetric({{0}})), 0);
+    EXPECT_THAT(logged([] {
+                    EXPECT_EQ(Precon(named("ICHOL")).set_up(symmetric({{1, 2}, {2, 1}})), 0);
+                }),
+                HasSubstr("Diagonal element negative:      1 -3.000000e+00"));
+}
+
+TEST(SymmetricKindsDeathTest, UnknownSettingsEndTheProcess) {
+    const Own a = symmetric({{1}});
+    const Own ddist = perm_of({0, 0, 0, 0});
+    const Precon exiting[] = {named("ILDLT_BK", {{bk_pairs, 2}}),  named("ILDLT_SP", {{pair_mode, 0}}),
+                              named("ILDLT_SP", {{pair_mode, 2}}), named("ILDLT_CP", {{pair_mode, 3}}),
+                              named("ILDLT_WS", {{pair_mode, 4}}), named("ILDLT_CP", {{style, 2}})};
+    for (const Precon& p : exiting) EXPECT_EXIT(precon_setup(p, a), ExitedWithCode(1), "");
+    const Precon unordered = precon_parildlt_create_param(ddist, 0, 0, 2, 1, 0, 1, nullptr, 0, 1e-8, 0.1, 0);
+    EXPECT_EXIT(precon_setup(unordered, a), ExitedWithCode(5), "");
+    EXPECT_DEATH(precon_setup(Precon(named("PM", {{1, 3}})), a), "Max fill strategy 3 unknown");
+    ildlt_info info{};
+    EXPECT_DEATH(precon_ildlt_colpiv_factorize(&info, 0, 1, 2, 1, 1, vector_of({1, 1}), 0, a, 0, 0, 0, 0, 0),
+                 "compens_target->n == A->m");
+}
+
+TEST(SymmetricKinds, GivenOrderIsOnlyReadByPm) {
+    const Own arrow = symmetric({{9, 1, 1, 1}, {0, 2, 0, 0}, {0, 0, 3, 0}, {0, 0, 0, 4}});
+    const Own order = perm_of({3, 0, 1, 2});
+    const Precon p = precon_ildltpm_create_param(0, 1, order, 0, 0);
+    ASSERT_EQ(p.set_up(arrow), 1);
+    EXPECT_EQ(p->ipar[stored], 3);
+    EXPECT_LT(p.error(arrow), 1e-15);
+    EXPECT_THAT(entries(order), ElementsAre(3, 0, 1, 2));
+}
+
+TEST(SymmetricKinds, SolveWithACholeskyFactor) {
+    const Own y = vec_new(2);
+    smat_fw_bw_solve_llt(matrix({{2, 1}, {0, 3}}), y, vector_of({8, 22}));  // G G' is (4 2; 2 10)
+    EXPECT_THAT(values(y), Near(Values{1, 2}));
+}
+
+TEST(SymmetricKinds, ReportWhatTheyDid) {
+    const Own a = symmetric({{0, 0, 0, 2}, {0, 0, 1, 0}, {0, 0, 0, 1e-4}, {0, 0, 0, -4}});
+    const auto report = [&](precon* p) { return logged([&] { Precon(p).set_up(a); }, 2); };
+    EXPECT_THAT(report(named("ILDLT_SP")),
+                AllOf(HasSubstr("STPIV (drop: 1.0e-03, 1.0e+01;  1x1: 1.0e-08;  2x2: 1.0e-01) ...\n"),
+                      HasSubstr("precon_ildlt_stpiv:  - Determine max_fill on avg. row length (max: 25).\n"),
+                      HasSubstr("[ILDLT_STPIV finished.  nnz(L): 1,  mat: 4  (  25.00%).]\n"),
+                      HasSubstr("Number of 2x2 pivots:               1\n"),
+                      HasSubstr("Delayed scalar pivots:              1    (first: 0)\n"),
+                      HasSubstr("Dropped 2x1 entries:                1 /        1 (100.00%)\n"),
+                      HasSubstr("positive eig.:            2\nNumber of negative eig.:            2\n"
+                                "Log of determinate (ILDT_STPIV): 1.3862944e+00\n")));
+    EXPECT_THAT(report(named("ILDLT_CP", {{pair_mode, 2}})),
+                AllOf(HasSubstr("Perms for 2x2 pivoting:             1    ( 50.00%)\n"), Not(HasSubstr("Est. norm"))));
+    EXPECT_THAT(report(named("ILDLT_WS")), HasSubstr("Skipped scalar pivots:              3    (first: 0)\n"));
+    EXPECT_THAT(report(named("ILDLT_BK")), HasSubstr("Perturbed scalar pivots:      2  (first: 0)\n"));
+    EXPECT_THAT(report(named("ILDLT")), HasSubstr("Sign changes on diagonal:     1\n"));
+
+    const std::string weak = logged([] { Precon(named("ILDLT_SP")).set_up(symmetric({{1e-3, 0}, {0, 1e-3}})); });
+    EXPECT_THAT(weak, AllOf(HasSubstr("Bad delayed scalar pivots:          2    (smallest: 1.00e-03)\n"),
+                            HasSubstr("Factor is DIAGONAL!\n"), HasSubstr("SHOULD NOT HAPPEN")));
+    EXPECT_EQ(weak.find("SHOULD NOT HAPPEN"), weak.rfind("SHOULD NOT HAPPEN"));
+
+    const Precon empty = named("ILDLT_SP");
+    empty.set_up(Own(smat_new(0, 0, SMAT_SYMMETRIC)));
+    EXPECT_EQ(precon_ildlt_stpiv_get_mem(empty), 344);
+}
+
+// Positions of a path of 15 points in the order of its dissection, and the tuples of the first three levels.
+const Integers dissection{0, 2, 1, 6, 3, 5, 4, 14, 7, 9, 8, 13, 10, 12, 11};
+const Integers tuples{0, 7, 14, 14, 0, 3, 6, 6, 7, 10, 13, 13, 0, 1, 2, 2, 3, 4, 5, 5, 7, 8, 9, 9, 10, 11, 12, 12};
+
+Precon tree_kind(perm* ddist, perm* order, int drop_style = 0, double tolerance = 0) {
+    return precon_parildlt_create_param(ddist, 0, drop_style, 2, 1, 0, 1, order, tolerance, 1e-8, 0.1, 10);
+}
+
+TEST(SeparatorTree, IsExactOnAnyTreeAndDelaysInsideTheNodes) {
+    const Table table = tabulate(15, 15, [](size_t i, size_t j) {
+        return i == j ? (i == 4 ? 0 : 2.5) : std::max(i, j) - std::min(i, j) == 1 ? -1 : 0;
+    });
+    const Own a = symmetric(table);
+    const Own order = perm_of(dissection);
+    Integers with_a_leaf = tuples;
+    std::fill_n(with_a_leaf.begin() + 4, 4, -1);
+    const auto first = [](int nodes) { return Integers(tuples.begin(), tuples.begin() + 4 * nodes); };
+    for (const Integers& tree : {first(1), first(3), first(4), first(5), tuples, with_a_leaf}) {
+        SCOPED_TRACE(testing::PrintToString(tree));
+        const Own ddist = perm_of(tree);
+        const Precon p = tree_kind(ddist, order, tree.size() == 12);
+        EXPECT_THAT(logged([&] { ASSERT_EQ(p.set_up(a), 1); }), HasSubstr("pivots:              1    (first: 3)"));
+        EXPECT_LT(p.error(a), 1e-13);
+        EXPECT_EQ(entries(precon_parildlt_get_perm(p)), dissection);
+        EXPECT_THAT(multiplied_back(precon_parildlt_get_L(p), precon_parildlt_get_D(p)),
+                    Near(with_order(table, order)));
+        const Values b = Random(1).vector(15, false);
+        const Own x = parildlt_fw_bw_solve_ldlt(static_cast<parildlt_info*>(p->M), nullptr, vector_of(b), order);
+        EXPECT_THAT(values(x), Near(p.applied(b)));
+    }
+
+    const Own three = perm_of(first(3));
+    EXPECT_EQ(output_of([&] { precon_setup(tree_kind(three, order), a); }),
+              "     0     7    14    14 \n     0     3     6     6 \n     7    10    13    13 \n"
+              "fact part  1 (    0 -     6)\nfact part  2 (    7 -    13)\n"
+              "unit prts  1,  2 \nfact sepr  0 (   14 -    14) (6.67%)\n\n1 2 \n");
+    for (const Integers& root : {Integers{0, 7, 14, 15}, {1, 7, 14, 14}, {0, 14, 7, 14}, {0, 7, 13, 13}}) {
+        std::ranges::copy(root, three->p);
+        EXPECT_EQ(tree_kind(three, order).set_up(a), 0) << testing::PrintToString(root);
+    }
+}
+
+// The exported functions on a caller's own record.
+template <class Info>
+struct RecordFunctions {
+    std::function<void(Info*, smat*)> factorize;
+    Info* (*split)(Info*, uint32_t, smat**, smat**);
+    vec* (*solve)(Info*, vec*, const vec*, const perm*);
+    void (*solve_l)(Info*, vec*, const vec*, const perm*);
+    vec* (*solve_lt)(Info*, vec*, const vec*, const perm*);
+    void (*free)(Info*);
+};
+
+template <class Info>
+void expect_exact_split(const RecordFunctions<Info>& f, bool complex = false) {
+    const Table table = indefinite(39, 4, complex);
+    Info* info = static_cast<Info*>(calloc(1, sizeof(Info)));
+    output_of([&] { f.factorize(info, symmetric(table, complex)); });
+    const size_t delayed = info->schur_size, leading = 39 - delayed;
+    EXPECT_TRUE(delayed > 0 && leading > 0) << delayed;
+    smat *v, *s;
+    EXPECT_EQ(f.split(info, leading, &v, &s), info);
+    const Table coupling = dense(Own(v)), schur = dense(Own(s)), a = with_order(table, info->perm);
+    const Table a21 = tabulate(delayed, leading, [&](size_t i, size_t j) { return a[leading + i][j]; });
+
+    for (size_t j = 0; j < delayed; ++j) {
+        const Own column = vector_of(a21[j], complex), y = vec_new_zero(leading, complex);
+        const Values solved = values(Own(f.solve(info, nullptr, column, nullptr)));
+        EXPECT_LT(distance(combined(1, schur[j], 1, times(a21, solved)),
+                           Values(a[leading + j].begin() + leading, a[leading + j].end())),
+                  1e-10);
+        // inv(A11) A12 = inv(L') V, and A21 inv(A11) A12 = V' inv(L) A12
+        f.solve_lt(info, y, vector_of(transposed(coupling)[j], complex), nullptr);
+        EXPECT_LT(distance(values(y), solved), 1e-10);
+        f.solve_l(info, y, column, nullptr);
+        EXPECT_LT(distance(times(transposed(coupling), values(y)), times(a21, solved)), 1e-10);
+    }
+    f.free(info);
+}
+
+TEST(FactorRecords, SplitIntoTheExactSchurComplement) {
+    for (int strategy = 0; strategy < 7; ++strategy) {
+        SCOPED_TRACE(strategy);
+        const auto factorize = [&](ildlt_stpiv_info* info, smat* a) {
+            precon_ildlt_stpiv_factorize(info, 1, 1, 2, 1, 0, 0, 0, 1e-8, 0.5, 3, nullptr, strategy % 6, 1, a);
+        };
+        expect_exact_split<ildlt_stpiv_info>(
+            {factorize, precon_ildlt_stpiv_fc_split, ildlt_stpiv_fw_bw_solve_ldlt, ildlt_stpiv_fw_solve_l,
+             ildlt_stpiv_bw_solve_lt, precon_ildlt_stpiv_fact_free},
+            strategy == 6);
+    }
+    const auto colpiv = [](ildlt_info* info, smat* a) {
+        precon_ildlt_colpiv_factorize(info, 0, 1, 2, 2, 0, nullptr, 1, a, 0, 0, 1, 0.5, 1.5);
+    };
+    expect_exact_split<ildlt_info>({colpiv, precon_ildlt_colpiv_fc_split, ildlt_colpiv_fw_bw_solve_ldlt,
+                                    ildlt_colpiv_fw_solve_l, ildlt_colpiv_bw_solve_lt, precon_ildlt_colpiv_fact_free});
+    const auto wspiv = [](ildlt_info* info, smat* a) {
+        precon_ildlt_wspiv_factorize(info, 0, 1, 2, 1, 0, nullptr, 1, a, 0, 0, 1, 0.5, -1);
+    };
+    expect_exact_split<ildlt_info>({wspiv, precon_ildlt_wspiv_fc_split, ildlt_wspiv_fw_bw_solve_ldlt,
+                                    ildlt_wspiv_fw_solve_l, ildlt_wspiv_bw_solve_lt, precon_ildlt_wspiv_fact_free});
+}
+
+}  // namespace
+}  // namespace zeph_test
