@@ -62,6 +62,9 @@ void choose_analysis_settings(Dice& dice, Solver& solver) {
     solver.iparam(30) = dice.among({0, 0, 0, 1, 2, 7, 200});
     solver.iparam(53) = dice.among({0, 0, 0, 2, 3});
     solver.iparam(54) = dice.among({0, 0, 0, 1, 4});
+    solver.iparam(50) = dice.among({0, 0, 0, 0, 1, 3});
+    solver.iparam(51) = dice.among({0, 0, 1});
+    solver.iparam(52) = dice.among({1, 2, 3});
     solver.iparam(5) = dice.among({0, 0, 0, 0, -1, 1});
     solver.perm = dice.shuffle(solver.problem.n);
     for (int& index : solver.perm) ++index;
