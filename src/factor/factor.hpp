@@ -90,18 +90,18 @@ struct BlockDiagonal {
 // A factor's values under their type.
 template <class V>
 struct FactorView {
-    V* values;
-    int64_t origin;  // the place of values[0]
+    V* values;  // where place 0 lies, or with an excerpt would lie: addresses are therefore computed as integers
     BlockDiagonal<V> d{}, d_inverse{};
 
-    FactorView(const Factor& factor, int n, Excerpt excerpt = {})
-        : values(excerpt.values ? static_cast<V*>(excerpt.values) : factor.values.as<V>()), origin(excerpt.origin) {
+    FactorView(const Factor& factor, int n, Excerpt excerpt = {}) {
+        const void* first = excerpt.values ? excerpt.values : factor.values.as<void>();
+        values = reinterpret_cast<V*>(reinterpret_cast<uintptr_t>(first) - excerpt.origin * sizeof(V));
         if (!has_diagonal(factor.rule)) return;
         V* all = factor.diagonal.as<V>();
         d = {all, all + n};
         d_inverse = {all + 2 * size_t(n), all + 3 * size_t(n)};
     }
-    V* at(int64_t place) const { return values + (place - origin); }
+    V* at(int64_t place) const { return reinterpret_cast<V*>(reinterpret_cast<uintptr_t>(values) + place * sizeof(V)); }
     Panel<V> lower(const Supernode& s) const { return {at(s.block), s.rows, s.columns, s.stride}; }
     // U'; only its rows from s.columns on exist.
     Panel<V> upper(const Supernode& s) const { return {lower(s).row(s.rows - s.columns), s.rows, s.columns, s.stride}; }

@@ -66,16 +66,15 @@ public:
     bool compute() {
         const Pass& pass = job_.pass;
         std::span<const Update> updates = analysis_.updates_of(id_.supernode);
-        if (pass.sources.values) updates = from_sources(updates, pass.first_source, pass.end_of_sources);
         if (pass.loads) load();
-        if (in_global_separator()) {
-            const int global = analysis_.stretches.back().begin;
-            if (!add_parts(from_sources(updates, 0, global))) return false;
-            updates = from_sources(updates, global, id_.supernode);
+        if (analysis_.scheme != Scheme::ordinary) [[unlikely]] {
+            updates = from_sources(updates, pass.first_source, pass.end_of_sources);
+            if (updates.empty() && !pass.finishes) return true;
+            if (in_global_separator() && !add_parts(updates)) return false;
         }
-        if (updates.empty() && !pass.finishes) return true;
         note_places();
-        return subtract_sources(updates) && (!pass.finishes || finish());
+        if (!updates.empty() && !subtract_sources(updates)) return false;
+        return !pass.finishes || finish();
     }
 
 private:
@@ -179,7 +178,10 @@ private:
         return analysis_.scheme == Scheme::two_level && id_.supernode >= analysis_.stretches.back().begin;
     }
 
-    bool add_parts(std::span<const Update> updates) {
+    // Takes their updates off the list.
+    [[gnu::noinline]] bool add_parts(std::span<const Update>& all) {
+        const std::span<const Update> updates = from_sources(all, 0, analysis_.stretches.back().begin);
+        all = all.subspan(updates.size());
         if (updates.empty()) return true;
         const Panel<V> total{slices_, rows_.size(), columns_.size(), stride_of_copy<V>(columns_.size())};
         for (int i = rows_.begin; i < rows_.end; ++i) place_[list_[i]] = i - rows_.begin;
