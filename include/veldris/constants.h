@@ -112,15 +112,17 @@ enum {
      * in memory. The order is cut into 2^k domains (more for more threads, whose number at the analysis then shapes the
      * bits; at most 128). 3 or 4 is the useful k: about half the peak memory. It does not fall with one domain, which
      * is all that the orderings 0, 1 and 4, a given order, or a graph that dissects badly leave.
+     * Ignored with iparam(31), (38) or, for type -2, (29); a later factorization as type 2 or in single precision is in
+     * core too.
+     *
      * The price: about 36 bytes of disk for each entry of L (real, 3D; complex twice that), a factorization two to six
-     * times as long, and two passes over the files for each solve and each step of refinement, which together take
-     * about as long as a factorization in core. So solve for many right-hand sides in one call. iparam(41) saves
-     * nothing. The files are veldris-ooc-domain-N.mat, veldris-sep-domain-N.mat, small-ooc-domain-N.mat,
-     * small-ooc-sep-N.mat, veldris-factor-diag.mat and veldris-factor-diag2.mat. They replace whatever has these names,
-     * and THE LIBRARY NEVER REMOVES THEM. A factor keeps its own open (2 for each domain, 4 while it is made), so
-     * handles and processes may share a directory, and the names may be removed at any time. A file that fails is error
-     * -4. Ignored with iparam(31), (38) or, for type -2, (29); a later factorization as type 2 or in single precision
-     * is in core too. */
+     * times as long, and two passes over the files for each solve and each step of refinement, together about as long
+     * as a factorization in core. So solve for many right-hand sides in one call. iparam(41) saves nothing.
+     *
+     * The files are veldris-ooc-domain-N.mat, veldris-sep-domain-N.mat, small-ooc-domain-N.mat, small-ooc-sep-N.mat,
+     * veldris-factor-diag.mat and veldris-factor-diag2.mat. They replace whatever has these names, and THE LIBRARY
+     * NEVER REMOVES THEM. A factor keeps its own open (2 for each domain, 4 while it is made), so handles and processes
+     * may share a directory, and the names may be removed at any time. A file that fails is error -4. */
     VELDRIS_IPARAM_OUT_OF_CORE = 50 - 1,
     /* 1 (becomes 2) or 2, for type -2: the two-level scheme, with iparam(52) parts, rounded up to a power of two. The
      * parts come first, then the global separator, to which each contributes as if from a memory of its own: the sums
