@@ -21,7 +21,8 @@ namespace {
 #ifdef KMP_VERSION_MAJOR  // LLVM's runtime
 constexpr bool runtime_keeps_idle_threads = true;
 
-size_t stack_bytes() { return kmp_get_stacksize_s(); }
+// It adds a little for each thread. The C library keeps the stacks of the trial, and reuses them only if they suffice.
+size_t stack_bytes() { return kmp_get_stacksize_s() + (256 << 10); }
 #else
 constexpr bool runtime_keeps_idle_threads = false;
 
