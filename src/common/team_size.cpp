@@ -6,6 +6,7 @@
 
 #include <cctype>
 #include <climits>
+#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
@@ -84,32 +85,35 @@ int startable(int wanted) {
 // ---- What a calling thread has learnt. All times are seconds.
 
 constexpr double tolerated_loss = 0.25;  // of the time of the regions
-constexpr double most_debt = 8e-3;       // what is lost beyond that before a team is halved
-constexpr double most_new_debt = 3e-3;   // of one region: a single hitch of the machine halves nothing
-constexpr double rest_after_cut = 1, rest_after_growth = 0.1;
+constexpr double most_debt = 24e-3;  // lost beyond that before a team is halved; an idle machine has shorter hitches
+constexpr double most_new_debt = 10e-3;  // of one region, so that it takes three
+constexpr double shortest_rest = 0.05, longest_rest = 2;
+constexpr int regions_of_a_rest = 10;  // at least, or the smaller team would never be tried
 constexpr double long_work = 0.3;
 
-// A bound on the team that doubles when its time is up.
+// A bound on the team. It rests after a cut, the longer the more cuts have just gone before, and then doubles in steps.
 class Bound {
 public:
     int at(double now) {
         if (threads_ < none && now > until_) {
-            const bool outdated = now > until_ + rest_after_cut;
-            threads_ = outdated ? none : 2 * threads_;
-            until_ = now + rest_after_growth;
+            threads_ = is_outdated(now) ? none : 2 * threads_;
+            until_ = now + shortest_rest;
         }
         return threads_;
     }
 
-    void cut(int threads, double now) {
+    void cut(int threads, double now, double least_rest = 0) {
+        rest_ = std::clamp(std::max(is_outdated(now) ? 0 : 2 * rest_, least_rest), shortest_rest, longest_rest);
         threads_ = threads;
-        until_ = now + rest_after_cut;
+        until_ = end_of_rest_ = now + rest_;
     }
 
 private:
+    bool is_outdated(double now) const { return now > end_of_rest_ + 10 * shortest_rest; }
+
     static constexpr int none = INT_MAX / 2;
     int threads_ = none;
-    double until_ = 0;
+    double rest_ = 0, end_of_rest_ = -INFINITY, until_ = 0;
 };
 
 struct Experience {
@@ -148,7 +152,7 @@ void team_size::learn(int threads, double start, double end, double lost) {
     own.debt = std::max(0., own.debt + std::min(lost - tolerated_loss * (end - start), most_new_debt));
     if (own.debt <= most_debt) return;
     own.debt = 0;
-    own.by_crowding.cut(threads / 2, end);
+    own.by_crowding.cut(threads / 2, end, regions_of_a_rest * (end - start));
 }
 
 void team_size::forget_threads() { experience.running = 1; }

@@ -19,28 +19,31 @@ struct Machine {
     }
 };
 
-TEST(TeamSize, ShrinksWhileMembersAreAwayAndRecovers) {
-    std::thread([] {  // one that has learnt nothing yet
-        Machine machine;
-        for (int hitch = 0; hitch < 10; ++hitch) {
-            EXPECT_EQ(machine.run(1, 4e-3), 8);
-            EXPECT_EQ(machine.run(10, 0), 8);
-        }
-        EXPECT_EQ(machine.run(4, 4e-3), 4);
-        EXPECT_EQ(machine.run(100, 0), 4);
-        EXPECT_EQ(machine.run(100, 4e-3), 1);
-        {
-            const ExpectedWork large_factorization(10);
-            EXPECT_EQ(machine.run(10, 4e-3), 8);
-        }
-        EXPECT_EQ(machine.run(0, 0), 1);
-        EXPECT_EQ(machine.run(250, 0), 8);
+void follow_a_machine() {
+    Machine machine;
+    for (int hitch = 0; hitch < 10; ++hitch) {
+        EXPECT_EQ(machine.run(30, 0), 8);
+        EXPECT_EQ(machine.run(5, 4e-3), 8);
+    }
+    EXPECT_EQ(machine.run(5, 4e-3), 4);
+    EXPECT_EQ(machine.run(20, 0), 8);
 
-        EXPECT_EQ(machine.run(100, 4e-3), 1);
-        machine.now += 60;
-        EXPECT_EQ(machine.run(0, 0), 8);
-    })
-        .join();
+    int alone = 0;
+    for (int region = 0; region < 2000; ++region) alone += machine.run(1, 4e-3) == 1;
+    EXPECT_GT(alone, 1800);
+    {
+        const ExpectedWork large_factorization(10);
+        EXPECT_EQ(machine.run(10, 4e-3), 8);
+    }
+    EXPECT_EQ(machine.run(0, 0), 1);
+    EXPECT_EQ(machine.run(600, 0), 8);
+
+    EXPECT_EQ(machine.run(50, 4e-3), 1);
+    machine.now += 60;
+    EXPECT_EQ(machine.run(0, 0), 8);
 }
+
+// On a thread that has learnt nothing yet, and whose experience no other test inherits.
+TEST(TeamSize, ShrinksWhileMembersAreAwayAndRecovers) { std::thread(follow_a_machine).join(); }
 
 }  // namespace
