@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "crowded.hpp"
+#include "inverse.hpp"
 #include "iterative.hpp"
 #include "machine.hpp"
 #include "models.hpp"
@@ -27,6 +28,7 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   --threads 1,8   one row for each number (default: all threads)
   --seconds S     repeat each numerical phase for so long and take the best time (default 1)
   --busy 0,1,8    mean times instead, beside so many threads that keep a core busy
+  --inverse       time the selected inversion instead, against the factorization
   --iterative N   time the iterative methods instead, in runs of at most N steps
   --preconditioners [NAME,...]
                   time the preconditioners instead: all, or those whose names begin so
@@ -41,6 +43,7 @@ struct Request {
     std::vector<int> threads{omp_get_max_threads()};
     std::vector<int> busy;
     double seconds = 1;
+    bool inverse = false;
     int iterative_steps = 0;
     bool orderings = false;
     std::optional<std::vector<std::string>> preconditioners;
@@ -68,6 +71,8 @@ Request parse(int argc, char** argv) {
             for (const std::string& item : split_at_commas(argv[++i])) request.busy.push_back(std::stoi(item));
         } else if (word == "--seconds" && i + 1 < argc) {
             request.seconds = std::stod(argv[++i]);
+        } else if (word == "--inverse") {
+            request.inverse = true;
         } else if (word == "--iterative" && i + 1 < argc) {
             request.iterative_steps = std::stoi(argv[++i]);
         } else if (word == "--orderings") {
@@ -154,6 +159,10 @@ int main(int argc, char** argv) try {
     }
     if (request.orderings) {
         measure_orderings(problem, request.threads, request.seconds);
+        return 0;
+    }
+    if (request.inverse) {
+        measure_inverse(problem, request.threads, request.settings, request.seconds);
         return 0;
     }
     if (asks_for_a_scheme(request.settings)) {

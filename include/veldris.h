@@ -25,7 +25,7 @@
  * call uses fewer than asked, with the same results. A process may fork between calls: the OpenMP threads of the thread
  * that forks are ended first and start again when needed. The library stays loaded after dlclose.
  *
- * NAMES. Arguments are passed by reference. For other languages every entry but the last three is also exported with a
+ * NAMES. Arguments are passed by reference. For other languages every entry but the last four is also exported with a
  * trailing underscore, and both forms in upper case. veldris, veldrisinit, veldris_residual and the Schur entries exist
  * with the suffixes _d and _z too, which change nothing.
  *
@@ -38,6 +38,8 @@
  *     VELDRIS_WRITE_PREFIX     replaces the part of these names before the counter */
 #ifndef VELDRIS_H
 #define VELDRIS_H
+
+#include <stdint.h>
 
 #include "veldris/constants.h"
 
@@ -59,8 +61,8 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   mtype          the matrix type; after the analysis it may change between 2 and -2, and between 4 and -4
  *   phase          what to do
  *   neqns          n, the number of equations; it and the pattern stay as they were analysed
- *   a, ia, ja      the matrix, only read (but see iparam(41)). Phase 11 needs `a` only for matching; phase 33 needs the
- *                  matrix only to refine, to factorize first, or if it is diagonal
+ *   a, ia, ja      the matrix, only read (but see phase -22 and iparam(41)). Phase 11 needs `a` only for matching;
+ *                  phase 33 needs the matrix only to refine, to factorize first, or if it is diagonal
  *   perm           n integers, needed only with iparam(5), (31) or (40)
  *   nb             the number of right-hand sides
  *   iparam         64 integers: settings and results
@@ -71,6 +73,18 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   dparam         64 doubles: further results
  *
  * What a phase does not need may be null.
+ *
+ * Phase -22, the SELECTED INVERSION, follows a factorization of any type and OVERWRITES every stored entry of `a` with
+ * that entry of the inverse: the diagonal of a precision matrix becomes the variances. Pass a copy, since a later
+ * factorization or refinement reads `a` as the matrix. Unless iparam(36) keeps it, the factor is used up, and phases 33
+ * and -22 are input errors until the next factorization. With iparam(14) > 0 the inverse is that of a nearby matrix.
+ *
+ *   -1    there is no factor; it has a Schur block, lies in files, or was kept for newer values by iparam(4); or the
+ *         arguments do not fit it. Nothing has changed.
+ *   -4    the result, written all the same, is not finite, or differs from solves at the smallest pivots by more than
+ *         1e-6 of its column (1e-2 in single precision): set iparam(11), (13) and (21) to 1. Or a file of iparam(36)
+ *         could not be written (nothing has changed) or read back (the factor is used up).
+ *   5014  memory is lacking. Nothing has changed.
  *
  * A matrix with exactly n stored entries is taken for DIAGONAL, perhaps with permuted columns. Each solve then works
  * from the matrix itself (and from the marks in `perm`, if iparam(31) is 2), and the handle keeps nothing. Its `error`
@@ -115,17 +129,46 @@ void veldris_printstats_z(const int* mtype, const int* neqns, const void* a, con
 void veldris_copy_symbolic_factor(void* handles, int* iparams, double* dparams, const int* neqns,
                                   const int* max_fac_store, const int* count);
 
-/* Not available in this version: the Schur complement in compressed rows; block = alpha block + beta (a range of it);
- * the factor and the selected inverse in compressed columns. They write nothing, except VELDRIS_ERROR_UNAVAILABLE where
- * there is an `error`. */
+/* The SCHUR COMPLEMENT  S = A22 - A21 inv(A11) A12  of the last s unknowns: set iparam(38) = s, analyse and factorize.
+ * Its rows and columns count from 1 to s. With a factor in single precision, `values`, `alpha`, `beta` and `block` are
+ * floats. max_fac_store and mtype are not read.
+ *
+ * The first entry writes S by compressed rows, the upper triangle for the types that store one: s + 1 row starts and
+ * iparam(39) entries. Without a factor or a Schur block it writes nothing.
+ *
+ * The second computes  block = alpha block + beta S(first_row to last_row, first_column to last_column)  for a dense
+ * block that lies column by column; alpha and beta are real. For the types that store a triangle it touches only what
+ * stands for entries ON AND BELOW the diagonal of S. `error` is 1, after two lines on standard output, if S is not
+ * stored in full, and -1 without a factor or if the leading dimension is too short. */
 void veldris_get_schur(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype, void* values,
                        int* row_starts, int* columns);
 void veldris_add_schur(const int* first_row, const int* first_column, const int* last_row, const int* last_column,
                        const void* alpha, const void* beta, void* block, const int* leading_dimension, void* handle,
                        const int* max_fac_store, const int* matrix_number, const int* mtype, int* error);
+
+/* The FACTOR by compressed columns, with indices from 1, increasing rows and stored zeros. With B = A(order, order):
+ *
+ *     types -2, -4, 6    B = L D L'; the entry below the diagonal of a pivot of order 2 stands in L instead of D
+ *     types 2, 4         B = C C' with C = L - I + D: the columns of L are NOT divided by D
+ *     the others         L and the diagonal of U, without the rest of U, the interchanges and the matching
+ *
+ * A scaling is not undone. So x(order) = inv(C') z turns standard normal numbers z into a SAMPLE with the covariance
+ * inv(A); phase 33 with iparam(26) = -23 does the same without the export.
+ *
+ *   l_values, l_rows     iparam(18) entries suffice; L has ones on its diagonal. Values are doubles, or pairs of them
+ *   l_starts, d_starts   n + 1
+ *   d_values, d_rows     n
+ *   order, positions     n; each is the inverse permutation of the other
+ *   supernode_starts     the first column of each of the *supernodes, then n + 1; n + 1 entries suffice
+ *
+ * Nothing is written without a factor in memory, if a pointer is null, or if the entries are too many for an int. */
 void veldris_get_factor_csc(void* handle, void* l_values, int* l_starts, int* l_rows, void* d_values, int* d_starts,
-                            int* d_rows, int* order, int* auxiliary, int* supernode_starts, int* supernodes,
+                            int* d_rows, int* order, int* positions, int* supernode_starts, int* supernodes,
                             int matrix_number);
+
+/* After phase -22 with iparam(36) = 0: the lower triangle of inv(B) on the whole pattern of L, for real types only.
+ * `starts` COUNT FROM 0, rows and order from 1; sizes and failures as above. Scaling and matching are not undone. While
+ * the factor is still there, the result is L - I + D instead. */
 void veldris_get_inverse_factor_csc(void* handle, double* values, int* starts, int* rows, int* order,
                                     int matrix_number);
 
@@ -138,6 +181,14 @@ int veldris_copy_symbolic_factor_single(void* source, void* target, const int* s
                                         const double* source_dparam, double* target_dparam, const int* neqns,
                                         const int* max_fac_store);
 void veldris_delete_symbolic_factor_single(void* handle, const int* iparam);
+
+/* For types 1 and 2: views of the factor by supernodes, with indices from 1. Supernode k has the rows from
+ * rows(list_starts(k)) to before rows(list_starts(k + 1)), its own columns first. Column j has a value for each of
+ * them, from values(column_starts(j)) on; for type 1, U stands on and above the diagonal. The views belong to the
+ * handle, cost the memory of a second factor, follow each later factorization, and last until phase 0, phase -1 or a
+ * new analysis. Prints one line. Without such a factor nothing happens. */
+void veldris_get_factor_fenwa(void* handle, int matrix_number, int* supernodes, double** values, int** supernode_starts,
+                              int64_t** column_starts, int64_t** list_starts, int** rows, int** order);
 
 /* Turns the upper triangle of a matrix of type -2 or 6 into both triangles, in place: ja and a need room for 2 nnz - n
  * entries. Changes nothing if veldris_chkmatrix would find fault with the pattern, or if memory is lacking. */

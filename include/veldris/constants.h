@@ -21,8 +21,7 @@ enum {
     VELDRIS_RELEASE_ALL = -1,      /* needs only the handle, which may then be used anew */
     VELDRIS_QUERY_INTERFACE = -2,  /* `error` becomes 18 and iparam(1) 23; nothing else is touched */
     VELDRIS_QUERY_VERSION = -3,    /* `error` becomes VELDRIS_VERSION */
-    VELDRIS_SELECTED_INVERSE = -22 /* a diagonal matrix is inverted in `a`; types 2, 4 and -4 return 0 and do nothing;
-                                      otherwise not available in this version */
+    VELDRIS_SELECTED_INVERSE = -22 /* OVERWRITES `a` with those entries of the inverse; see veldris.h */
 };
 
 /* `mtype`. The even types store the upper triangle. All but 11 and 13 must store every diagonal entry, even a zero. */
@@ -56,7 +55,10 @@ enum {
     VELDRIS_ERROR_UNAVAILABLE = -5,  /* this version cannot do what was asked */
     VELDRIS_ERROR_MATCHING = -6,     /* iparam(13) names no matching for a real matrix */
     VELDRIS_ERROR_SILENT_INPUT = -7, /* an input error at message level 0; call again with level 1 to read its cause */
-    VELDRIS_ERROR_OVERFLOW = -8      /* a count of the analysis does not fit 32 bits */
+    VELDRIS_ERROR_OVERFLOW = -8,     /* a count of the analysis does not fit 32 bits */
+
+    VELDRIS_ERROR_SCHUR_NOT_FULL = 1,   /* veldris_add_schur only */
+    VELDRIS_ERROR_INVERSE_MEMORY = 5014 /* phase -22 lacks memory; nothing has changed */
 };
 
 /* Values of iparam(2). Dissection gives the smallest factors of large meshes; minimum degree is often quicker to
@@ -106,7 +108,7 @@ enum {
      * of b and x hold only the marked entries. Partial solves are not refined. */
     VELDRIS_IPARAM_PARTIAL_SOLVE = 31 - 1,
     /* So many last unknowns form a Schur block: it is updated but not factorized, and solves are not refined. A partial
-     * solve must then mark exactly these unknowns. */
+     * solve must then mark exactly these unknowns. See veldris_get_schur. */
     VELDRIS_IPARAM_SCHUR_SIZE = 38 - 1,
     /* k > 0, for types -2 and 6: the factor lies in text files in the working directory, and only a part of it is ever
      * in memory. The order is cut into 2^k domains (more for more threads, whose number at the analysis then shapes the
@@ -186,6 +188,16 @@ enum {
     /* Not 0 asks for a fixed order of all sums, which always holds, and switches iterative refinement off. */
     VELDRIS_IPARAM_FIXED_ORDER = 34 - 1,
 
+    /* ---- Read by phase -22 ---- */
+
+    /* 0: the inverse overwrites the factor. 1: it overwrites a copy; as 2 if there is no memory for one. 2: the factor
+     * waits in veldris_inverse.dat, or veldris_inverse_L.dat and veldris_inverse_U.dat, which stay in the working
+     * directory. Any other value: nothing is inverted. */
+    VELDRIS_IPARAM_INVERSE_KEEPS_FACTOR = 36 - 1,
+    /* 1, for the types that store a triangle: ia, ja and a return both triangles. ja AND a MUST THEN HAVE ROOM FOR
+     * 2 nnz - n ENTRIES. */
+    VELDRIS_IPARAM_INVERSE_IN_FULL = 37 - 1,
+
     /* ---- Results ---- */
 
     /* Steps of iterative refinement that the solve took. */
@@ -215,8 +227,6 @@ enum {
 
     /* ---- For what is not available in this version ---- */
 
-    VELDRIS_IPARAM_INVERSE_KEEPS_FACTOR = 36 - 1, /* phase -22. 0: the inverse overwrites the factor */
-    VELDRIS_IPARAM_INVERSE_IN_FULL = 37 - 1,      /* phase -22. 1: both triangles are returned */
     VELDRIS_IPARAM_KRYLOV_METHOD = 42 - 1,        /* iterative solver. 0 SQMR, 1 BiCGStab, 2 GMRES */
     VELDRIS_IPARAM_EXPECTED_NEGATIVE = 48 - 1     /* iterative solver: negative eigenvalues */
 };

@@ -144,6 +144,14 @@ VELDRIS_KERNEL(sblocklu_, float, float);
 VELDRIS_KERNEL(zblocklu_, void, double);
 #undef VELDRIS_KERNEL
 
+/* The inverse of A from the P A Q = L U of xgetc2. Apart from jpiv, arguments, checks and `info` are those of LAPACK's
+ * xGETRI, under whose name and argument numbers xerbla is told. */
+#define VELDRIS_KERNEL(name, V) \
+    void name(const int* n, V* a, const int* lda, const int* ipiv, const int* jpiv, V* work, const int* lwork, int* info)
+VELDRIS_KERNEL(dgetci_veldris_, double);
+VELDRIS_KERNEL(zgetci_veldris_, void);
+#undef VELDRIS_KERNEL
+
 /* ---- Interchanges of i and |ipiv(i)| for i = 1 to m - 1, or backwards, which undoes them. Not for an ipiv with pivots
  * of order 2, where only the second of the two columns was exchanged. */
 #define VELDRIS_KERNEL(name, V) void name(const int* n, const int* m, V* a, const int* lda, const int* ipiv)

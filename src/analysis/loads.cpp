@@ -3,22 +3,11 @@
 #include <algorithm>
 
 #include "analysis/distribute.hpp"
+#include "analysis/places.hpp"
 #include "analysis/supernodes.hpp"
 
 namespace veldris {
 namespace {
-
-// The last of these increasing numbers that is not above `value`. No branch depends on them.
-int last_up_to(const int* numbers, int count, int value) {
-    int found = 0;
-    for (int half; (half = count / 2) > 0; count -= half) found += numbers[found + half] <= value ? half : 0;
-    return found;
-}
-
-int row_in_block(const Analysis& analysis, const Supernode& node, int position) {
-    if (position < node.end()) return position - node.first;
-    return node.columns + last_up_to(&analysis.rows_of(node)[node.columns], node.rows - node.columns, position);
-}
 
 int tile_of(const Analysis& analysis, const Supernode& node, int low, int high) {
     if (node.strips == 1) return node.tile;
@@ -28,15 +17,7 @@ int tile_of(const Analysis& analysis, const Supernode& node, int low, int high) 
 }
 
 Load load_of(const Analysis& analysis, const Supernode& node, int i, int j, int entry) {
-    int64_t row = row_in_block(analysis, node, std::max(i, j)), column = std::min(i, j) - node.first;
-    const bool triangle = stores_triangle(analysis.type);
-    if (!triangle && i < j) {
-        if (row < node.columns)
-            std::swap(row, column);
-        else
-            row += node.rows - node.columns;
-    }
-    return {node.block + row * node.stride + column, entry, triangle && i < j};
+    return {place_of(analysis, node, i, j), entry, stores_triangle(analysis.type) && i < j};
 }
 
 }  // namespace

@@ -51,6 +51,8 @@ struct Call {
         return iparam[VELDRIS_IPARAM_USE_ENTRIES] == 1 && iparam[VELDRIS_IPARAM_PARTIAL_SOLVE] >= 2;
     }
 
+    bool expands_inverse() const { return iparam[VELDRIS_IPARAM_INVERSE_IN_FULL] == 1 && stores_triangle(type()); }
+
     void set_dparam(int index, double value) const {
         if (dparam) dparam[index] = value;
     }

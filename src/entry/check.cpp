@@ -26,6 +26,7 @@ constexpr Complaint late_first_row    {1100, "CSR pointer array must begin with 
 constexpr Complaint not_a_permutation {1300, "perm is not a permutation; first error at position %d (index: %d)"};
 constexpr Complaint marks_beside_schur{1301, "A partial solve with a Schur block must mark exactly the last %d indices"};
 constexpr Complaint cannot_rescale    {1400, "[VELDRIS] *** Input check: iparam(21) %d matrix_type %d are incompatible"};
+constexpr Complaint factor_inverted   {1500, "Phase -22 has overwritten the factor of matrix_number %d; factorize again"};
 constexpr Complaint out_of_sequence {100000, "[VELDRIS] *** error veldris: clean impossible (ido?)"};
 // clang-format on
 
@@ -119,6 +120,11 @@ void check_factorization(const Call& call, const FactorSettings& settings, bool 
     if (later && settings.rescales() && !can_rescale) throw cannot_rescale.with(settings.pivoting, call.mtype);
 }
 
+void check_not_inverted(const Call& call, const Slot& slot) {
+    const Factor::State state = slot.factor.state;
+    if (state == Factor::State::inverse || state == Factor::State::lost) throw factor_inverted.with(call.matrix_number);
+}
+
 void check_partial_solve(const Structure& structure) {
     if (!structure.marks_fit_schur_block) throw marks_beside_schur.with(structure.analysis.schur);
 }
@@ -127,11 +133,21 @@ void check_factor_number(const Call& call, const Solver& solver) {
     if (call.matrix_number < 1 || call.matrix_number > solver.capacity()) throw no_such_factor.with(call.matrix_number);
 }
 
-void check_factor_exists(const Call& call, const Solver* solver) {
+void check_inversion(const Call& call, const Solver* solver) {
     if (!is_matrix_type(call.mtype)) throw unknown_type.with(call.mtype);
     if (!solver) throw out_of_sequence;
     check_factor_number(call, *solver);
-    if (!solver->slot(call.matrix_number).valid()) throw out_of_sequence;
+    const Slot& slot = solver->slot(call.matrix_number);
+    if (!slot.valid() || slot.stale || slot.factor.in_files()) throw out_of_sequence;
+
+    const Analysis& analysis = solver->structure()->analysis;
+    if (analysis.schur > 0) throw out_of_sequence;
+    if (std::abs(call.mtype) != std::abs(int(slot.type))) throw type_changed.with(call.mtype, int(slot.type));
+    if (call.n != analysis.n) throw size_changed.with(call.n, analysis.n);
+    require_pointers(call.iparam);
+    check_matrix_is_analysed(call, analysis);
+    if (!call.expands_inverse()) return;
+    if (const Complaint fault = check_pattern(call.mtype, call.pattern())) reject_array(fault);
 }
 
 Complaint unusable_diagonal(int code) {

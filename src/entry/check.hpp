@@ -26,11 +26,14 @@ void check_matrix_is_analysed(const Call& call, const Analysis& analysis);
 // Before a factorization; `later` if it does not follow the analysis in one call.
 void check_factorization(const Call& call, const FactorSettings& settings, bool later);
 
+// That the factor has not given way to the inverse: `a` holds that too, and must not be factorized in its stead.
+void check_not_inverted(const Call& call, const Slot& slot);
+
 void check_partial_solve(const Structure& structure);
 
 // For the phases that work on a factor alone.
 void check_factor_number(const Call& call, const Solver& solver);
-void check_factor_exists(const Call& call, const Solver* solver);
+void check_inversion(const Call& call, const Solver* solver);
 
 void require_pointers(bool present);
 

@@ -75,9 +75,8 @@ private:
     }
 
     void invert() {
-        if (is_matrix_type(call_.mtype) && (is_definite(call_.type()) || is_hermitian(call_.type()))) return;
-        check_factor_exists(call_, solver_);
-        status_ = report_unavailable(call_, "selected inversion");
+        check_inversion(call_, solver_);
+        status_ = run_selected_inversion(call_, *solver_);
     }
 
     void run_steps() {

@@ -49,14 +49,36 @@ CHECK_ENTRIES(_z)
 void veldris_exist_parallel() {}
 void veldris_ipopt_newinterface() {}
 
-// Not available in this version.
-void veldris_get_schur(void*, const int*, const int*, const int*, void*, int*, int*) {}
-void veldris_add_schur(const int*, const int*, const int*, const int*, const void*, const void*, void*, const int*,
-                       void*, const int*, const int*, const int*, int* error) {
-    if (error) *error = VELDRIS_ERROR_UNAVAILABLE;
+void veldris_get_schur(void* handle, const int*, const int* matrix_number, const int*, void* values, int* row_starts,
+                       int* columns) {
+    get_schur_body(handle, matrix_number, values, row_starts, columns);
 }
-void veldris_get_factor_csc(void*, void*, int*, int*, void*, int*, int*, int*, int*, int*, int*, int) {}
-void veldris_get_inverse_factor_csc(void*, double*, int*, int*, int*, int) {}
+
+void veldris_add_schur(const int* first_row, const int* first_column, const int* last_row, const int* last_column,
+                       const void* alpha, const void* beta, void* block, const int* leading_dimension, void* handle,
+                       const int*, const int* matrix_number, const int*, int* error) {
+    const int result = add_schur_body(first_row, first_column, last_row, last_column, alpha, beta, block,
+                                      leading_dimension, handle, matrix_number);
+    if (error) *error = result;
+}
+
+void veldris_get_factor_csc(void* handle, void* l_values, int* l_starts, int* l_rows, void* d_values, int* d_starts,
+                            int* d_rows, int* order, int* positions, int* supernode_starts, int* supernodes,
+                            int matrix_number) {
+    veldris_get_factor_csc1(handle, l_values, l_starts, l_rows, d_values, d_starts, d_rows, order, positions,
+                            supernode_starts, supernodes, matrix_number);
+}
+
+void veldris_get_inverse_factor_csc(void* handle, double* values, int* starts, int* rows, int* order,
+                                    int matrix_number) {
+    veldris_get_inverse_factor_csc1(handle, values, starts, rows, order, matrix_number);
+}
+
+void veldris_get_factor_fenwa(void* handle, int matrix_number, int* supernodes, double** values, int** supernode_starts,
+                              int64_t** column_starts, int64_t** list_starts, int** rows, int** order) {
+    veldris_get_factor_fenwa2(handle, matrix_number, supernodes, values, supernode_starts, column_starts, list_starts,
+                              rows, order);
+}
 
 // clang-format off
 #define UPPER_CASE(NAME, body)           VELDRIS_ALIAS(NAME, body) VELDRIS_ALIAS(NAME##_, body)

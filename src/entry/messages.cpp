@@ -38,11 +38,6 @@ void explain_lack_of_memory(const Call& call, const Fault& fault) {
                call.iparam[VELDRIS_IPARAM_FACTOR_MEMORY]);
 }
 
-void explain_file_failure(const FileFailure& file) {
-    print_line(stderr, "[VELDRIS] *** error veldris: cannot %s the file %s: %s", file.action, file.name.data(),
-               file.reason != 0 ? std::strerror(file.reason) : "it does not hold what was written");
-}
-
 void explain_numerical_failure(const Call& call, int code) {
     const int diagnostic = call.iparam[VELDRIS_IPARAM_DIAGNOSTIC];
     if (code == refinement_diverged.code)
@@ -75,6 +70,11 @@ void explain(const Call& call, const Fault& fault) {
 }
 
 }  // namespace
+
+void explain_file_failure(const FileFailure& file) {
+    print_line(stderr, "[VELDRIS] *** error veldris: cannot %s the file %s: %s", file.action, file.name.data(),
+               file.reason != 0 ? std::strerror(file.reason) : "it does not hold what was written");
+}
 
 int report_fault(const Call& call, const Fault& fault) {
     const Error error = fault.failure.error;

@@ -17,6 +17,8 @@ struct Fault {
     int64_t kilobytes = 0;  // that the call would have held with it
 };
 
+void explain_file_failure(const FileFailure& file);
+
 // Both return the caller's error code.
 int report_fault(const Call& call, const Fault& fault);
 int report_unavailable(const Call& call, const char* service);

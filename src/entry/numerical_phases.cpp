@@ -49,6 +49,7 @@ public:
         // The input check lets types 2 and 3 follow each other, but they do not store the same entries.
         if (stores_triangle(call_.type()) != stores_triangle(analysis_.type)) throw bad_pivot;
         if (call_.solves() && solving_.options.partial) check_partial_solve(structure_);
+        if (!call_.factorizes()) check_not_inverted(call_, slot_);
         const bool factorizes = must_factorize();
         if (factorizes || call_.factorizes()) check_matrix_is_analysed(call_, analysis_);
 
@@ -99,6 +100,7 @@ private:
             throw;
         }
         store_factor();
+        if (slot_.panels && !slot_.factor.in_files()) slot_.panels->refresh(analysis_, slot_.factor);
         request_.journal.factor_is_new = slot_.factor.values.bytes() != bytes_before;
         if (slot_.factor.in_files())
             request_.journal.stretches_kilobytes = kilobytes(stretches_bytes(analysis_, slot_.factor.kind));

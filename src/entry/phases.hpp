@@ -41,6 +41,7 @@ struct Request {
 
 void run_analysis(const Request& request);
 void run_factorization_and_solve(const Request& request);
+int run_selected_inversion(const Call& call, Solver& solver);  // returns the error code
 
 // iparam(18), if the caller asks for it.
 inline void report_factor_entries(const Call& call, const Analysis& analysis) {

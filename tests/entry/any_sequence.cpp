@@ -28,12 +28,14 @@ public:
         if (solver_.iparam(5) <= 0) std::ranges::generate(solver_.perm, [&] { return below(2); });
 
         const int phase = among({11, 12, 13, 13, 22, 23, 23, 33, 33, 33, 0, -1, -22, 14, 7});
-        if (phase == -22 && solver_.problem.n == 1) return;  // would change the values
         if (phase / 10 == 1) has_schur_block_ = solver_.iparam(38) > 0;
         has_marks_ |= solver_.iparam(31) > 0;
         Vector b = random_vector(solver_.problem, among({1, 3}));
         Solver::Solution solution{};
+        const Problem matrix = solver_.problem;  // phase -22 overwrites it, and may need twice the room
+        solver_.problem.a.resize(2 * matrix.a.size());
         output_of([&] { solution = solver_.solve(phase, b); });
+        solver_.problem = matrix;
         EXPECT_THAT(solution.error, testing::AllOf(testing::Le(0), testing::Ge(-7)));
         if (solution.error != 0 || phase % 10 != 3 || has_schur_block_ || has_marks_ || solver_.iparam(26)) return;
         const bool transposed = solver_.iparam(12) != 0 && solver_.iparam(12) != -1 && !solver_.problem.triangular();

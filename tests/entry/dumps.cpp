@@ -103,7 +103,7 @@ TEST_F(Dumps, ComeBeforeEveryCheckAndTakeThePrefixCutToFit) {
     solver.problem.ja[1] = 7;
     EXPECT_EQ(solver.call(11), -7);
     solver.problem.type = 2;
-    EXPECT_EQ(solver.call(-22), 0);
+    EXPECT_EQ(solver.call(-22), -1);
     EXPECT_THAT(take_files(), ElementsAre(Pair(named("p{31}", "11.mtx"), "1 1\n1 7\n2 2\n"),
                                           Pair(named("p{31}", "-22.mtx"), testing::StartsWith("1 1 " + lines({1})))));
 }

@@ -112,10 +112,10 @@ TEST(Names, OfTheChecksKnowRealFromComplex) {
     try_kind(6, five("veldris_chkmatrix_z"), five("veldris_chkvec_z"), five("veldris_printstats_z"));
 }
 
-TEST(Names, OfWhatIsNotAvailableWriteNothingButAnError) {
+TEST(Names, OfTheExportsWriteNothingWithoutAFactor) {
     Solver solver(grid(-2, 3, 3));
     solver.iparam(38) = 2;
-    ASSERT_EQ(solver.call(12), 0);
+    ASSERT_EQ(solver.call(11), 0);
     const int one = 1;
     Vector values(100, 7);
     std::vector<int> integers(100, 7);
@@ -124,9 +124,9 @@ TEST(Names, OfWhatIsNotAvailableWriteNothingButAnError) {
     try_each(veldris_get_schur, twelve("veldris_get_schur") + Names{"veldris_get_schurcomp_"},
              [&](auto entry) { entry(solver.handle, &one, &one, &solver.problem.type, v, i, i); });
     try_each(veldris_add_schur, twelve("veldris_add_schur") + Names{"veldris_add_schurcomp_"}, [&](auto entry) {
-        int error = 0;
+        int error = 99;
         entry(&one, &one, &one, &one, v, v, v, &one, solver.handle, &one, &one, &solver.problem.type, &error);
-        EXPECT_EQ(error, VELDRIS_ERROR_UNAVAILABLE);
+        EXPECT_EQ(error, -1);
     });
     try_each(veldris_get_factor_csc, four("veldris_get_factor_csc"),
              [&](auto entry) { entry(solver.handle, v, i, i, v, i, i, i, i, i, i, 1); });

@@ -194,7 +194,6 @@ TEST(Failures, AreExplainedOnlyIfMessagesAreOn) {
                  -6, heading("prereordering_mtype11,13", 0) +
                      "*** error veldris: preordering failed after 0 neqns out of 9\n"
                      "struct. sing. or input/parameter problem (matrixtype 11,13)\n"},
-        {-2, -22, SPOIL(),                    -5, prefix + "selected inversion is not available in this version\n"},
         {11, 13, SPOIL(s.iparam(32) = 1),     -5, prefix + "the iterative solver is not available in this version\n"},
     };
     // clang-format on
@@ -215,23 +214,6 @@ TEST(Failures, AreExplainedOnlyIfMessagesAreOn) {
             EXPECT_EQ(record_word(solver.handle, 49), 0);
             solver.iparam(32) = 0;
         }
-}
-
-TEST(SelectedInversion, SucceedsOnlyForTheTypesThatHaveNone) {
-    for (int type : all_types) {
-        SCOPED_TRACE(type);
-        Solver solver(grid(type, 3, 3));
-        const bool has_none = type == 2 || std::abs(type) == 4;
-        for (int before : {-1, 11}) {
-            ASSERT_EQ(solver.call(before), 0);
-            const Output output = output_of([&] { EXPECT_EQ(solver.call(-22), has_none ? 0 : -1); });
-            EXPECT_EQ(output.out, has_none ? "" : "*** error veldris: internal error \n");
-        }
-        ASSERT_EQ(solver.call(22), 0);
-        EXPECT_EQ(solver.call(-22), has_none ? 0 : VELDRIS_ERROR_UNAVAILABLE);
-        EXPECT_EQ(solver.problem.a, grid(type, 3, 3).a);
-        EXPECT_TRUE(solves(solver, 33));
-    }
 }
 
 TEST(IterativeRoute, LeavesTheHandleAloneAndClaimsNoWork) {

@@ -1,0 +1,124 @@
+#include "inverse/descent.hpp"
+
+#include "factor/tree_cut.hpp"
+
+namespace veldris::numeric {
+namespace {
+
+// Costs are rough nanoseconds; only the speed depends on them.
+constexpr double per_supernode = 150, per_gathered_entry = 0.4, per_multiplication = 0.02;
+constexpr double least_for_a_team = 150e3;
+constexpr int subtrees_per_thread = 16;
+
+double cost_of(const Analysis& analysis, const Supernode& node) {
+    const double rows = node.rows - 0.5 * node.columns;
+    const double arithmetic = rows * rows * (per_gathered_entry + per_multiplication * node.columns);
+    return per_supernode + arithmetic * (is_real(analysis.type) ? 1 : 3) * (stores_triangle(analysis.type) ? 1 : 2);
+}
+
+constexpr auto less_urgent = [](const auto* a, const auto* b) {
+    return std::pair(a->upper, a->cost) < std::pair(b->upper, b->cost);
+};
+
+}  // namespace
+
+Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
+    if (threads > 1) {
+        const Array<double> costs =
+            sums_of_subtrees(analysis.supernodes, [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
+        if (costs.back() >= least_for_a_team) cut(costs, threads);
+    }
+    offers_ = std::vector<Offer>(pieces_.empty() ? 1 : threads);
+    if (pieces_.empty()) pieces_ = {{0, int(analysis.postorder.size()), 0, false}, {0, 0, 0, true, 0}};
+    ready_.reserve(pieces_.size());
+    unfinished_ = pieces_.size() - 1;
+    make_ready(pieces_.back().first_child);
+    best_ready_ = readiness();
+}
+
+// The last piece stands for what is above the roots.
+void Descent::cut(const Array<double>& subtree_costs, int threads) {
+    const double limit = subtree_costs.back() / (subtrees_per_thread * threads);
+    const Array<Subtrees> runs = cut_tree(analysis_, subtree_costs, limit, [&](int i) {
+        pieces_.push_back({i, i + 1, subtree_costs[analysis_.postorder[i]], true});
+    });
+    for (const Subtrees& run : runs) pieces_.push_back({run.begin, run.end, run.cost, false});
+    pieces_.push_back({0, 0, 0, true});
+
+    // Of the subtrees of a run, the last one hangs lowest.
+    const int above_roots = int(pieces_.size()) - 1;
+    const auto last_of = [&](int piece) { return analysis_.postorder[pieces_[piece].end - 1]; };
+    Array<int> piece_of(subtree_costs.size(), above_roots);
+    for (int piece = 0; piece < above_roots; ++piece) piece_of[last_of(piece)] = piece;
+    for (int piece = 0; piece < above_roots; ++piece) {
+        Piece& parent = pieces_[piece_of[analysis_.supernodes[last_of(piece)].parent]];
+        pieces_[piece].next_sibling = std::exchange(parent.first_child, piece);
+    }
+}
+
+// Null when all are done.
+const Descent::Piece* Descent::next_piece(const Piece* finished, int slot) {
+    const Piece* piece = finished ? take(Readiness::upper, finished) : nullptr;
+    while (!piece && unfinished_ > 0)
+        wait_until([&] {
+            if ((piece = take(Readiness::upper)) || take_turn(slot)) return true;
+            return (piece = take(Readiness::subtrees)) || unfinished_ == 0;
+        });
+    return piece;
+}
+
+// Under one lock with the release of what hangs beneath a finished piece, so that a chain stays with its thread.
+const Descent::Piece* Descent::take(Readiness least, const Piece* finished) {
+    if (!finished && best_ready_.load(std::memory_order_relaxed) < least) return nullptr;
+    const std::lock_guard guard(lock_);
+    if (finished) {
+        make_ready(finished->first_child);
+        --unfinished_;
+    }
+    const Piece* piece = nullptr;
+    if (readiness() >= least) {
+        std::ranges::pop_heap(ready_, less_urgent);
+        piece = ready_.back();
+        ready_.pop_back();
+    }
+    best_ready_.store(readiness(), std::memory_order_relaxed);
+    return piece;
+}
+
+void Descent::make_ready(int first_piece) {
+    for (int piece = first_piece; piece >= 0; piece = pieces_[piece].next_sibling) {
+        ready_.push_back(&pieces_[piece]);
+        std::ranges::push_heap(ready_, less_urgent);
+    }
+}
+
+Descent::Readiness Descent::readiness() const {
+    if (ready_.empty()) return Readiness::nothing;
+    return ready_.front()->upper ? Readiness::upper : Readiness::subtrees;
+}
+
+void Descent::share_loop(int slot, int count, Turn turn, void* loop) {
+    Offer& offer = offers_[slot];
+    offer.count = count;
+    offer.turn = turn;
+    offer.loop = loop;
+    offer.unfinished = count;
+    offer.untaken = count;
+    while (offer.unfinished > 0) wait_until([&] { return offer.unfinished == 0 || take_turn(slot); });
+}
+
+// Of its own loop, if that has any left. An offer stays as it is while one of its turns is running.
+bool Descent::take_turn(int slot) {
+    for (int k = 0; k < team(); ++k) {
+        Offer& offer = offers_[(slot + k) % team()];
+        for (int untaken = offer.untaken; untaken > 0;) {
+            if (!offer.untaken.compare_exchange_weak(untaken, untaken - 1)) continue;
+            offer.turn(offer.loop, offer.count - untaken, slot);
+            --offer.unfinished;
+            return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace veldris::numeric

@@ -1,0 +1,72 @@
+#include "inverse/sweep.hpp"
+
+#include <numeric>
+
+#include "inverse/narrow_step.hpp"
+#include "inverse/panel_step.hpp"
+
+namespace veldris {
+namespace numeric {
+namespace {
+
+template <class K>
+class SweepOfKind final : public InverseSweep {
+    using V = typename K::factor;
+
+public:
+    SweepOfKind(const Analysis& analysis, const Factor& factor, int threads)
+        : analysis_(analysis), inversion_{analysis, factor, {factor, analysis.n}}, descent_(analysis, threads) {
+        size_t panel = 0;
+        for (const Supernode& node : analysis.supernodes)
+            panel = std::max(panel, PanelStep<K>::panel_bytes(analysis, node));
+        const size_t turn = std::max(PanelStep<K>::turn_bytes(analysis), narrow_step_bytes<V>(analysis));
+        const size_t places = most_places(analysis), scratch = PanelStep<K>::scratch_bytes(analysis);
+        inversion_.desks.reserve(descent_.team());
+        for (int slot = 0; slot < descent_.team(); ++slot)
+            inversion_.desks.push_back({{analysis, places}, Buffer(panel), Buffer(turn), Buffer(scratch)});
+        inversion_.counting.resize(analysis.longest_list);
+        std::iota(inversion_.counting.begin(), inversion_.counting.end(), 0);
+    }
+
+    double run(const Buffer& values) override {
+        inversion_.view.values = values.as<V>();
+        double last_done = 0;
+        in_parallel(descent_.team(), [&](int slot) {
+            const FlushToZero flush(std::is_same_v<K, SingleKind>);
+            descent_.take_part(slot, [&](const Supernode& node, Descent::Leader leader) {
+                invert(node, leader);
+                if (node.end() == analysis_.n) last_done = omp_get_wtime();
+            });
+        });
+        return last_done;
+    }
+
+private:
+    void invert(const Supernode& node, Descent::Leader leader) {
+        Desk<K>& desk = inversion_.desks[leader.slot];
+        desk.ancestors.find(inversion_.view, node, analysis_.pivot_block_end[node.first] - node.first);
+        if constexpr (!is_complex<V>)
+            if (stores_triangle(analysis_.type) && is_narrow(analysis_, node))
+                return with_widest_vectors([&]<class Isa>(Isa) { NarrowStep<K, Isa>(inversion_, node, desk).run(); });
+        for (int end = node.columns; end > 0;) {
+            const PanelStep<K> step(inversion_, node, end, leader);
+            step.run();
+            end = step.first_column();
+        }
+    }
+
+    const Analysis& analysis_;
+    Inversion<K> inversion_;
+    Descent descent_;
+};
+
+}  // namespace
+}  // namespace numeric
+
+std::unique_ptr<InverseSweep> InverseSweep::prepare(const Analysis& analysis, const Factor& factor, int threads) {
+    return visit(factor.kind, [&]<class K>(K) -> std::unique_ptr<InverseSweep> {
+        return std::make_unique<numeric::SweepOfKind<K>>(analysis, factor, threads);
+    });
+}
+
+}  // namespace veldris
