@@ -227,8 +227,8 @@ enum {
 
     /* ---- For what is not available in this version ---- */
 
-    VELDRIS_IPARAM_KRYLOV_METHOD = 42 - 1,        /* iterative solver. 0 SQMR, 1 BiCGStab, 2 GMRES */
-    VELDRIS_IPARAM_EXPECTED_NEGATIVE = 48 - 1     /* iterative solver: negative eigenvalues */
+    VELDRIS_IPARAM_KRYLOV_METHOD = 42 - 1,    /* iterative solver. 0 SQMR, 1 BiCGStab, 2 GMRES */
+    VELDRIS_IPARAM_EXPECTED_NEGATIVE = 48 - 1 /* iterative solver: negative eigenvalues */
 };
 
 /* Indices into `dparam`. */

@@ -146,8 +146,9 @@ VELDRIS_KERNEL(zblocklu_, void, double);
 
 /* The inverse of A from the P A Q = L U of xgetc2. Apart from jpiv, arguments, checks and `info` are those of LAPACK's
  * xGETRI, under whose name and argument numbers xerbla is told. */
-#define VELDRIS_KERNEL(name, V) \
-    void name(const int* n, V* a, const int* lda, const int* ipiv, const int* jpiv, V* work, const int* lwork, int* info)
+#define VELDRIS_KERNEL(name, V)                                                                                \
+    void name(const int* n, V* a, const int* lda, const int* ipiv, const int* jpiv, V* work, const int* lwork, \
+              int* info)
 VELDRIS_KERNEL(dgetci_veldris_, double);
 VELDRIS_KERNEL(zgetci_veldris_, void);
 #undef VELDRIS_KERNEL

@@ -23,12 +23,13 @@ int add_schur_body(const int* first_row, const int* first_column, const int* las
                    const void* alpha, const void* beta, void* block, const int* leading_dimension, void* handle,
                    const int* matrix_number);
 VELDRIS_EXPORT void veldris_get_factor_csc1(void* handle, void* l_values, int* l_starts, int* l_rows, void* d_values,
-                            int* d_starts, int* d_rows, int* order, int* positions, int* supernode_starts, int* supernodes,
-                            int matrix_number);
+                                            int* d_starts, int* d_rows, int* order, int* positions,
+                                            int* supernode_starts, int* supernodes, int matrix_number);
 VELDRIS_EXPORT void veldris_get_inverse_factor_csc1(void* handle, double* values, int* starts, int* rows, int* order,
-                                    int matrix_number);
-VELDRIS_EXPORT void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes, double** values, int** supernode_starts,
-                              int64_t** column_starts, int64_t** list_starts, int** rows, int** order);
+                                                    int matrix_number);
+VELDRIS_EXPORT void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes, double** values,
+                                              int** supernode_starts, int64_t** column_starts, int64_t** list_starts,
+                                              int** rows, int** order);
 
 VELDRIS_EXPORT void veldris_chkmatrixCC(int mtype, int n, const void* a, const int* ia, const int* ja, int* error);
 VELDRIS_EXPORT void veldris_chkmatrix_zCC(int mtype, int n, const void* a, const int* ia, const int* ja, int* error);

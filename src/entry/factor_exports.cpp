@@ -64,7 +64,8 @@ void get_schur_body(void* handle, const int* matrix_number, void* values, int* r
 int add_schur_body(const int* first_row, const int* first_column, const int* last_row, const int* last_column,
                    const void* alpha, const void* beta, void* block, const int* leading_dimension, void* handle,
                    const int* matrix_number) {
-    if (!all_given(first_row, first_column, last_row, last_column, alpha, beta, block, leading_dimension, matrix_number))
+    if (!all_given(first_row, first_column, last_row, last_column, alpha, beta, block, leading_dimension,
+                   matrix_number))
         return VELDRIS_ERROR_INPUT;
     const Slot* const slot = readable_slot(handle, *matrix_number);
     if (!slot) return VELDRIS_ERROR_INPUT;
@@ -73,8 +74,9 @@ int add_schur_body(const int* first_row, const int* first_column, const int* las
     if (!schur_is_full(analysis)) return refuse_sparse_block(analysis);
 
     const auto from_zero = [](const int* index) { return int64_t(*index) - 1; };
-    const SchurWindow window{from_zero(first_row), from_zero(first_column), from_zero(last_row), from_zero(last_column),
-                             block, *leading_dimension};
+    const SchurWindow window{
+        from_zero(first_row), from_zero(first_column), from_zero(last_row), from_zero(last_column), block,
+        *leading_dimension};
     if (window.top > window.bottom || window.left > window.right) return 0;
     if (window.stride <= window.bottom - window.top) return VELDRIS_ERROR_INPUT;
     add_schur(analysis, slot->factor, alpha, beta, window);
@@ -110,8 +112,9 @@ void veldris_get_inverse_factor_csc1(void* handle, double* values, int* starts, 
         try_to_copy(*analysis_of(handle), slot->factor, {values, starts, rows, 0, order});
 }
 
-void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes, double** values, int** supernode_starts,
-                               int64_t** column_starts, int64_t** list_starts, int** rows, int** order) {
+void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes, double** values,
+                               int** supernode_starts, int64_t** column_starts, int64_t** list_starts, int** rows,
+                               int** order) {
     Slot* const slot = readable_slot(handle, matrix_number);
     if (!slot || !all_given(supernodes, values, supernode_starts, column_starts, list_starts, rows, order)) return;
     if (slot->type != MatrixType::real_structurally_symmetric && slot->type != MatrixType::real_definite) return;

@@ -1,5 +1,5 @@
-// Phase -22, once its input is checked. It has error codes and lines of its own, writes no report, and leaves the control
-// arrays and the control record alone.
+// Phase -22, once its input is checked. It has error codes and lines of its own, writes no report, and leaves the
+// control arrays and the control record alone.
 #include <cinttypes>
 
 #include "entry/messages.hpp"

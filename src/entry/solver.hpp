@@ -27,9 +27,9 @@ struct Slot {
 
     Factor factor;
     MatrixType type{};
-    double seconds = 0;                 // that the factorization took
-    int step_limit = fresh_step_limit;  // of the last CG or CGS iteration; under record_lock
-    bool stale = false;                 // newer values have come, and the factor was kept as their preconditioner
+    double seconds = 0;                  // that the factorization took
+    int step_limit = fresh_step_limit;   // of the last CG or CGS iteration; under record_lock
+    bool stale = false;                  // newer values have come, and the factor was kept as their preconditioner
     std::optional<ColumnPanels> panels;  // once the caller has asked for views of the factor
 
     bool valid() const { return factor.state == Factor::State::valid; }

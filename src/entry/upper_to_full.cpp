@@ -1,6 +1,5 @@
 #include "entry/upper_to_full.hpp"
 
-
 #include <climits>
 #include <cstring>
 

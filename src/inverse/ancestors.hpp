@@ -65,7 +65,8 @@ public:
             const Range below = rows.from(transposed ? run.end : run.begin), own_columns = columns.within(run);
             const Range beside = columns.from(transposed ? run.begin : run.end), own_rows = rows.within(run);
             if (!below.empty() && !own_columns.empty())
-                copy(owner.pick(transposed ? owner.upper : owner.lower, below, own_columns), target(below, own_columns));
+                copy(owner.pick(transposed ? owner.upper : owner.lower, below, own_columns),
+                     target(below, own_columns));
             if (!beside.empty() && !own_rows.empty())
                 mirror(owner.pick(transposed ? owner.lower : owner.upper, beside, own_rows), target(own_rows, beside));
         }

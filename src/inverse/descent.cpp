@@ -1,5 +1,7 @@
 #include "inverse/descent.hpp"
 
+#include <utility>
+
 #include "factor/tree_cut.hpp"
 
 namespace veldris::numeric {

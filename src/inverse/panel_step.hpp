@@ -180,8 +180,10 @@ private:
     void copy_aside(Range strip) const {
         copy(part(half_[0].z_after, strip, all()), part(half_[0].l_after, strip, all()));
         if (halves_ == 1) return;
-        if (const Range rows = in_square(strip); !rows.empty()) mirror(beside(rows), part(half_[1].l_after, rows, all()));
-        if (const Range rows = below_square(strip); !rows.empty()) copy(upper(rows), part(half_[1].l_after, rows, all()));
+        if (const Range rows = in_square(strip); !rows.empty())
+            mirror(beside(rows), part(half_[1].l_after, rows, all()));
+        if (const Range rows = below_square(strip); !rows.empty())
+            copy(upper(rows), part(half_[1].l_after, rows, all()));
     }
 
     // ---- 2
@@ -291,7 +293,8 @@ private:
                 for (int j = 0; j < a.cols; j += L::count) {
                     const Mask columns = L::first(a.cols - j), rows = L::first(a.rows - i);
                     typename L::Vec square[L::count];
-                    unrolled<L::count>([&](int h) { square[h] = L::load(&a(std::min(i + h, a.rows - 1), j), columns); });
+                    unrolled<L::count>(
+                        [&](int h) { square[h] = L::load(&a(std::min(i + h, a.rows - 1), j), columns); });
                     L::transpose(square);
                     unrolled<L::count>([&](int h) {
                         if (j + h < a.cols)

@@ -57,7 +57,8 @@ void SavedValues::each_block(Content content, Use use) const {
     for (const Supernode& node : analysis_.supernodes) {
         const size_t row = node.stride * value;
         const std::span<char> lower(factor_.values.as<char>() + node.block * value, node.rows * row);
-        use(content == Content::lower ? lower : std::span(lower.data() + lower.size(), (node.rows - node.columns) * row));
+        use(content == Content::lower ? lower
+                                      : std::span(lower.data() + lower.size(), (node.rows - node.columns) * row));
     }
 }
 

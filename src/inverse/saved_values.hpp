@@ -4,9 +4,9 @@
 //     L U                veldris_inverse_L.dat    their lower parts
 //                        veldris_inverse_U.dat    their upper parts
 //
-// Before and after the values stands their length in bytes, in 32 bits, as around a record of Fortran. A file is written
-// under a name of its own, renamed when all are complete, and read through its descriptor: so inversions in one folder
-// take each other's names, but never each other's values. The files are not removed.
+// Before and after the values stands their length in bytes, in 32 bits, as around a record of Fortran. A file is
+// written under a name of its own, renamed when all are complete, and read through its descriptor: so inversions in one
+// folder take each other's names, but never each other's values. The files are not removed.
 #pragma once
 
 #include "factor/factor.hpp"

@@ -9,7 +9,7 @@ namespace veldris {
 namespace {
 
 constexpr int most_witnesses = 16;
-constexpr double harmless_spread = 1e4;                     // of the sizes of the pivots
+constexpr double harmless_spread = 1e4;                      // of the sizes of the pivots
 constexpr double tolerance = 1e-6, single_tolerance = 1e-2;  // as shares of the largest entry of a column
 
 // That of a pivot of order 2 is about its smaller singular value.
@@ -60,7 +60,9 @@ void InverseTrial::solve_for_witnesses(const Factorized& system, int threads) {
     Array<int> rows, columns;  // indices of the pivots
     for (int position : suspects<typename K::factor>(system)) {
         const int i = factor.row_from[position];
-        const int j = factor.rule == PivotRule::complete ? factor.column_from[position] : is_lu(factor.rule) ? position : i;
+        const int j = factor.rule == PivotRule::complete ? factor.column_from[position]
+                      : is_lu(factor.rule)               ? position
+                                                         : i;
         rows.push_back(analysis.row_at(i));
         columns.push_back(analysis.perm[j]);
         Witness& witness = witnesses_.emplace_back(Witness{*find_place(analysis, j, i), 1, 1, 0, 0});
@@ -77,7 +79,8 @@ void InverseTrial::solve_for_witnesses(const Factorized& system, int threads) {
 bool InverseTrial::confirms(const Buffer& z) const {
     const double share = kind_ == ValueKind::single ? single_tolerance : tolerance;
     return std::ranges::all_of(witnesses_, [&](const Witness& witness) {
-        const Complex swept = visit(kind_, [&]<class K>(K) { return Complex(z.as<typename K::factor>()[witness.place]); });
+        const Complex swept =
+            visit(kind_, [&]<class K>(K) { return Complex(z.as<typename K::factor>()[witness.place]); });
         return modulus(swept * witness.row_scale * witness.column_scale - witness.solved) <= share * witness.largest;
     });
 }

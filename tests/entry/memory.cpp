@@ -108,6 +108,34 @@ TEST(Memory, EachAllocationMayFailWithoutLeakOrHarm) {
     }
 }
 
+// Only the copy of the factor may fail unnoticed: files take its place.
+TEST(Memory, ItsLackInTheInversionChangesNothing) {
+    for (const Problem& matrix : {grid(-2, 12, 12, 6), from_rows(11, {{0, 2, 0}, {0, 1, 3}, {4, 0, 1e-9}})}) {
+        Solver solver(matrix, 3);
+        set(solver, {{36, 1}, {37, 1}});
+        ASSERT_EQ(solver.call(12), 0);
+        solver.problem.ja.resize(2 * matrix.ja.size());
+        solver.problem.a.resize(2 * matrix.a.size());
+        const Problem given = solver.problem;
+        ASSERT_EQ(solver.call(-22), 0);
+        const Vector inverse = solver.problem.a;
+        int with_files = 0, error = 0;
+        bool failed = true;
+        for (int number = 0; failed; ++number) {
+            solver.problem = given;
+            const Output output =
+                output_of([&] { failed = with_failing_allocation(number, [&] { error = solver.call(-22); }); });
+            const bool wrote = std::remove(matrix.triangular() ? "veldris_inverse.dat" : "veldris_inverse_L.dat") == 0;
+            with_files += wrote;
+            ASSERT_EQ(error, failed && !wrote ? 5014 : 0);
+            ASSERT_EQ(solver.problem.a, error ? given.a : inverse);
+            EXPECT_EQ(output.out.starts_with(" ALLOCATION ERROR TEMP_Z  "), error && !matrix.triangular());
+        }
+        EXPECT_EQ(with_files, 1);
+        std::remove("veldris_inverse_U.dat");
+    }
+}
+
 TEST(Memory, ItsLackIsToldWithTheNameOfTheArray) {
     const char* const names[] = {"BASIC   ", "FACT_ADR", "LOC_INT1", "STRUC_S0", "WORK_I0 ", "STRUC_S1", "STRUC_S2",
                                  "STRUC_FI", "LOC_INT2", "UP_UPLEN", "FACT_L&U", "WORK_R0 ", "CGS_ARR "};

@@ -1,0 +1,292 @@
+// Phase -22: its values, how it keeps the factor, and what it refuses.
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <numeric>
+#include <set>
+#include <thread>
+
+#include "reference.hpp"
+
+namespace {
+
+using namespace harness;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Returns the result, and leaves the solver's matrix as it was.
+Problem inverted(Solver& solver, int error = 0) {
+    Problem matrix = solver.problem;
+    EXPECT_EQ(solver.call(-22), error);
+    std::swap(matrix, solver.problem);
+    return matrix;
+}
+
+void expect_no_effect(Solver& solver, int error) {
+    output_of([&] { EXPECT_EQ(inverted(solver, error).a, solver.problem.a); });
+}
+
+// Removes them too. Each must be one record between two markers of its length.
+std::set<std::string> take_files() {
+    std::set<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(".")) {
+        std::ifstream in(file.path(), std::ios::binary);
+        int32_t before = -1, after = -2;
+        in.read(reinterpret_cast<char*>(&before), 4).ignore(before).read(reinterpret_cast<char*>(&after), 4);
+        EXPECT_EQ(before, after);
+        EXPECT_EQ(file.file_size(), before + 8u);
+        names.insert(file.path().filename());
+    }
+    for (const std::string& name : names) std::filesystem::remove(name);
+    return names;
+}
+
+// The random matrix needs interchanges, and has supernodes of several panels with several strips below them.
+TEST(Inverse, IsRightAndHasTheSameBitsForAllThreadsAndWaysToKeepTheFactor) {
+    for (const Method& method : all_methods)
+        for (const bool random : {false, true}) {
+            SCOPED_TRACE(testing::Message() << method << (random ? ", random" : ", grid"));
+            Solver solver(random ? random_problem(method, 400, 4) : grid(method.type, 13, 12, 11));
+            method.apply(solver);
+            if (random) keep_order(solver);
+            const Vector solution = solver.solve(13).x;
+
+            solver.iparam(36) = 1;
+            const Problem result = inverted(solver);
+            EXPECT_LT(InverseColumns(solver.problem).error_of(result), method.single_precision ? 1e-4 : 1e-11);
+            EXPECT_THAT(take_files(), IsEmpty());
+
+            set(solver, {{3, 3}, {36, 2}});
+            EXPECT_EQ(inverted(solver).a, result.a);
+            if (result.triangular())
+                EXPECT_THAT(take_files(), ElementsAre("veldris_inverse.dat"));
+            else
+                EXPECT_THAT(take_files(), ElementsAre("veldris_inverse_L.dat", "veldris_inverse_U.dat"));
+            EXPECT_EQ(solver.solve(33).x, solution);
+
+            // What the factor was made with counts, not what iparam says now.
+            set(solver, {{3, 8}, {36, 0}, {11, 0}, {21, !method.bunch_kaufman}, {29, !method.single_precision}});
+            EXPECT_EQ(inverted(solver).a, result.a);
+        }
+}
+
+TEST(Inverse, IsRightAfterEveryKindOfAnalysis) {
+    const auto rescaled = [](Problem problem) {
+        problem.a = other_values(problem, 1);
+        return problem;
+    };
+    const Problem forest = marching_problem(40, 2, -3);
+    const std::pair<Problem, Entries> cases[] = {
+        {grid(2, 300, 2), {{5, 1}}},  // a chain
+        {forest, {}},
+        {from_rows(6, {{2, {0, 1}}, {{0, 1}, 2}}), {}},
+        {from_rows(1, {{2, 1}, {1, 1}}), {}},
+        {grid(4, 20, 20), {{2, 0}, {30, 1}}},
+        {grid(3, 9, 9, 9), {{2, 1}, {30, 5}}},
+        {grid(-2, 9, 9, 9), {{2, 4}, {30, 3}, {21, 1}}},
+        {grid(1, 20, 20), {{2, 3}, {31, 1}}},  // all are marked
+        {random_problem({11}, 280, 12), {{5, 1}, {13, 0}, {30, 1000}}},
+        {saddle_point(20, 20, 1, 150), {{11, 1}, {13, 1}, {21, 1}}},
+        {saddle_point(20, 20, 1, 150), {{11, 1}, {13, 3}, {21, 1}}},
+        {rescaled(random_problem({-4, 1}, 150, 2)), {{11, 1}, {13, 1}}},
+        {rescaled(random_problem({6, 1}, 150, 2)), {{11, 1}, {13, 1}}},
+        {rescaled(grid(11, 20, 20)), {}},
+        {with_rows_moved(grid(11, 20, 20), 400), {}},  // most entries lie off the pattern of the factor
+        {with_rows_moved(grid(13, 20, 20), 100), {{11, 0}}},
+        {with_rows_moved(grid(13, 20, 20), 400), {}},
+        {grid(-2, 12, 12, 12), {{51, 1}, {52, 4}}},
+        {saddle_point(30, 30, 1, 200), {{51, 1}, {52, 2}, {11, 1}, {13, 1}, {21, 1}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+        Solver solver(c.first, 4);
+        std::iota(solver.perm.begin(), solver.perm.end(), 1);
+        set(solver, c.second);
+        solver.iparam(36) = 1;
+        ASSERT_EQ(solver.call(12), 0);
+        std::ranges::fill(solver.problem.a, NAN);  // they are only written
+        const Problem result = inverted(solver);
+        EXPECT_LT(InverseColumns(c.first, 200).error_of(result), 1e-11);
+        solver.iparam(3) = 1;
+        EXPECT_EQ(inverted(solver).a, result.a);
+    }
+}
+
+TEST(Inverse, ComesInBothTrianglesIfAskedAndOneIsStored) {
+    for (int type : all_types)
+        for (int mode : {0, 3}) {  // the second inverts nothing
+            SCOPED_TRACE(testing::Message() << "type " << type << ", mode " << mode);
+            Solver solver(grid(type, 4, 3));
+            const Problem matrix = solver.problem;
+            const Dense expected = mode == 0 ? inverse(dense(matrix)) : dense(matrix);
+            const Problem full = from_entries(matrix.width() == 1 ? 11 : 13, matrix.n, entries_of(matrix));
+            ASSERT_EQ(solver.call(12), 0);
+            solver.problem.ja.resize(full.ja.size());
+            solver.problem.a.resize(full.a.size());
+            set(solver, {{36, mode}, {37, 1}});
+            Problem result = inverted(solver);
+            ASSERT_EQ(result.ia, full.ia);
+            ASSERT_EQ(result.ja, full.ja);
+            result.type = full.type;
+            for (const auto& [r, c, entry] : entries_of(result)) EXPECT_LT(std::abs(entry - expected[r][c]), 1e-14);
+        }
+}
+
+TEST(Inverse, InPlaceUsesUpTheFactorUntilTheNextFactorization) {
+    for (const Entries& entries : {Entries{}, {{4, -101}}, {{41, 1}}}) {
+        Solver solver(grid(-2, 12, 12));
+        solver.problem.ja.resize(2 * solver.problem.entries());  // no value is marked as changed
+        solver.max_fac_store = 2;
+        set(solver, entries);
+        ASSERT_EQ(solver.call(12), 0);
+        solver.matrix_number = 2;
+        for (int phase : {22, 23}) {
+            ASSERT_EQ(solver.call(22), 0);
+            inverted(solver);
+            expect_no_effect(solver, -1);
+            EXPECT_EQ(solver.solve(33).error, -7);
+            ASSERT_EQ(solver.solve(phase).error, 0);
+            solver.iparam(4) = 0;
+            EXPECT_TRUE(solves(solver, 33));
+            set(solver, entries);
+            ASSERT_EQ(solver.call(0), 0);
+        }
+        solver.matrix_number = 1;
+        EXPECT_TRUE(solves(solver, 33));
+    }
+}
+
+TEST(Inverse, IsRefusedWithoutAFactorOfTheWholeMatrixInMemory) {
+    const std::pair<Entries, std::vector<int>> cases[] = {
+        {{}, {}}, {{}, {11}}, {{}, {12, 0}}, {{{38, 3}}, {12}}, {{{4, -101}}, {12, 22}}, {{{50, 1}}, {12}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+        Solver solver(grid(-2, 6, 6));
+        set(solver, c.first);
+        for (int phase : c.second) ASSERT_EQ(solver.call(phase), 0);
+        expect_no_effect(solver, -1);
+    }
+    for (const auto& file : std::filesystem::directory_iterator(".")) std::filesystem::remove(file);
+}
+
+TEST(Inverse, IsRefusedForArgumentsThatDoNotFitTheFactor) {
+    static const int zero = 0, two = 2, three = 3, eleven = 11;
+    void (*const spoilers[])(Arguments&) = {
+        [](Arguments& p) { p.matrix_number = &zero; }, [](Arguments& p) { p.matrix_number = &two; },
+        [](Arguments& p) { p.mtype = &three; },        [](Arguments& p) { p.mtype = &eleven; },
+        [](Arguments& p) { p.mtype = &zero; },         [](Arguments& p) { p.neqns = &eleven; },
+        [](Arguments& p) { p.a = nullptr; },           [](Arguments& p) { p.ia = nullptr; },
+        [](Arguments& p) { p.ja = nullptr; },          [](Arguments& p) { p.iparam = nullptr; },
+        [](Arguments& p) { --p.ia[*p.neqns]; },        [](Arguments& p) { p.ja[p.iparam[36] = 1] = 99; },
+    };
+    const Problem matrix = grid(2, 3, 3);
+    Solver solver(matrix);
+    ASSERT_EQ(solver.call(12), 0);
+    for (const auto& spoil : spoilers) {
+        SCOPED_TRACE(testing::Message() << "case " << &spoil - spoilers);
+        Arguments arguments(solver, -22);
+        spoil(arguments);
+        output_of([&] { EXPECT_EQ(arguments.call(), -1); });
+        EXPECT_EQ(solver.problem.a, matrix.a);
+        solver.problem = matrix;
+        EXPECT_TRUE(solves(solver, 33));
+    }
+}
+
+TEST(Inverse, ThatTinyPivotsHaveSpoiltIsAnError) {
+    for (double diagonal : {0., -1e-7}) {  // pivots are replaced only for the first
+        std::vector<Entry> entries = entries_of(grid(2, 30, 30));
+        for (int c = 0; c < 300; ++c)
+            entries.insert(entries.end(),
+                           {{3 * c, 900 + c, 1}, {3 * c + 1, 900 + c, -0.7}, {900 + c, 900 + c, diagonal}});
+        Solver solver(from_entries(-2, 1200, entries));
+        const InverseColumns columns(solver.problem, 1200);
+        ASSERT_EQ(solver.call(12), 0);
+        EXPECT_EQ(solver.iparam(14) > 0, diagonal == 0);
+        const Problem spoilt = inverted(solver, -4);
+        EXPECT_NE(spoilt.a, solver.problem.a);
+        EXPECT_GT(columns.error_of(spoilt), 1e-6);
+
+        set(solver, {{11, 1}, {13, 1}, {21, 1}});
+        ASSERT_EQ(solver.call(12), 0);
+        EXPECT_LT(columns.error_of(inverted(solver)), 1e-11);
+    }
+}
+
+TEST(Inverse, PassesItsTrialIfThePivotsAreOnlyOfManySizes) {
+    for (const Method& method : all_methods) {
+        SCOPED_TRACE(method);
+        Solver solver(random_problem(method, 60, 2));
+        solver.problem.a = other_values(solver.problem, 1);
+        method.apply(solver);
+        keep_order(solver);
+        solver.iparam(11) = 0;
+        ASSERT_EQ(solver.call(12), 0);
+        EXPECT_LT(InverseColumns(solver.problem).error_of(inverted(solver)), method.single_precision ? 1e-4 : 1e-11);
+    }
+}
+
+TEST(Inverse, ThatOverflowsIsAnError) {
+    Solver solver(from_rows(2, {{2e-309, 1e-309}, {1e-309, 2e-309}}));
+    ASSERT_EQ(solver.call(12), 0);
+    inverted(solver, -4);
+}
+
+TEST(Inverse, ChangesNothingIfItsFilesCannotBeWritten) {
+    Solver solver(grid(11, 12, 12));
+    solver.iparam(36) = 2;
+    const Vector solution = solver.solve(13).x;
+
+    std::filesystem::create_directory("veldris_inverse_U.dat");
+    expect_no_effect(solver, -4);
+    std::filesystem::remove("veldris_inverse_U.dat");
+
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{1000, usual.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const int error = solver.call(-22);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(error, -4);
+
+    EXPECT_EQ(solver.problem.a, grid(11, 12, 12).a);
+    EXPECT_THAT(take_files(), IsEmpty());
+    EXPECT_EQ(solver.solve(33).x, solution);
+}
+
+TEST(Inverse, HandlesInOneFolderGetTheirOwnFactorsBack) {
+    const auto work = [](unsigned seed) {
+        Solver solver(random_problem({-2}, 100, 2, seed));
+        solver.iparam(36) = 2;
+        const Vector solution = solver.solve(13).x;
+        for (int round = 0; round < 20; ++round) inverted(solver);
+        EXPECT_EQ(solver.solve(33).x, solution);
+    };
+    std::thread other(work, 1);
+    work(2);
+    other.join();
+    EXPECT_THAT(take_files(), ElementsAre("veldris_inverse.dat"));
+}
+
+TEST(Inverse, TellsItsTimesAtLevelOneOnly) {
+    const auto line = [](const std::string& text) { return " \\[VELDRIS\\]: Time " + text + " +[0-9.E+-]+\n"; };
+    const std::string symmetric = line("for inverse  preprocessing") + line("inverse factorization \\(nsup\\)") +
+                                  line("inverse factorization  \\(dom\\)") + line("inverse inversion           ");
+    for (int type : {2, 6, 11}) {
+        Solver solver(grid(type, 4, 4));
+        solver.iparam(36) = 1;
+        ASSERT_EQ(solver.call(12), 0);
+        solver.message_level = 1;
+        EXPECT_THAT(output_of([&] { inverted(solver); }).out,
+                    testing::MatchesRegex(type == 11 ? line("selected inversion           ") : symmetric));
+        solver.message_level = 2;
+        EXPECT_EQ(output_of([&] { inverted(solver); }).out, "");
+    }
+}
+
+}  // namespace
