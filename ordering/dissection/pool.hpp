@@ -11,25 +11,11 @@
 #include <utility>
 
 #include "common/memory.hpp"
-#include "common/threads.hpp"
+#include "common/spin_lock.hpp"
 
 namespace veldris::dissection {
 
 // For a few instructions at a time: a thread that fell asleep would lose far more.
-class SpinLock {
-public:
-    bool try_lock() {
-        return !held_.load(std::memory_order_relaxed) && !held_.exchange(true, std::memory_order_acquire);
-    }
-    void lock() {
-        wait_until([&] { return try_lock(); });
-    }
-    void unlock() { held_.store(false, std::memory_order_release); }
-
-private:
-    std::atomic<bool> held_{false};
-};
-
 class Pool {
 public:
     // Grows in steps of about that size, and takes nothing before it must.

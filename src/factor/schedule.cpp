@@ -59,31 +59,16 @@ int Schedule::prepare(const Analysis& analysis, Scope scope, const Array<char>& 
 
 void Schedule::plan(const Analysis& analysis, int threads) {
     planned_threads_ = 0;
-    runs_.clear();
     tiles_.clear();
-    Array<double> sums(scope_.end - scope_.begin + 1);  // the last is the whole forest
-    const auto subtree = [&](int k) -> double& { return sums[std::min(k, scope_.end) - scope_.begin]; };
-    for (int k = scope_.begin; k < scope_.end; ++k) subtree(analysis.supernodes[k].parent) += subtree(k) += costs_[k];
-    const double limit = sums.back() / (subtrees_per_thread * threads);
-
-    for (int i = scope_.begin, begin = i; i < scope_.end; ++i) {
-        const int k = scope_.supernode(analysis, i), parent = analysis.supernodes[k].parent;
-        if (subtree(k) > limit) {
-            // A tile is due when the work beneath it is done. Neighbouring supernodes thus take turns.
-            double due = subtree(k) - costs_[k];
-            const double step = double(costs_[k]) / (tiles_of(analysis.supernodes[k]) + 1);
-            each_tile(analysis, k, [&](TileId id) { tiles_.push_back({id, due += step}); });
-        } else if (subtree(parent) <= limit) {
-            continue;
-        } else if (!runs_.empty() && runs_.back().end == begin && runs_.back().cost + subtree(k) < limit / 4) {
-            runs_.back().end = i + 1;
-            runs_.back().cost += subtree(k);
-        } else {
-            runs_.push_back({begin, i + 1, subtree(k)});
-        }
-        begin = i + 1;
-    }
-    std::ranges::sort(runs_, std::greater(), &Run::cost);
+    const SubtreeCosts subtrees(analysis, scope_, [&](int k) { return costs_[k]; });
+    runs_ = subtrees.cut(subtrees_per_thread * threads, [&](int i) {
+        // A tile is due when the work beneath it is done. Neighbouring supernodes thus take turns.
+        const int k = scope_.supernode(analysis, i);
+        double due = subtrees.of(k) - costs_[k];
+        const double step = double(costs_[k]) / (tiles_of(analysis.supernodes[k]) + 1);
+        each_tile(analysis, k, [&](TileId id) { tiles_.push_back({id, due += step}); });
+    });
+    std::ranges::sort(runs_, std::greater(), &Subtrees::cost);
     std::ranges::stable_sort(tiles_, {}, &UpperTile::due);
     planned_threads_ = threads;
     planned_seconds_ = 1e-9 * sums.back();

@@ -7,24 +7,14 @@
 // Out of core the same is done for one stretch at a time, with all supernodes before it finished.
 #pragma once
 
-#include "analysis/analysis.hpp"
 #include "common/team_size.hpp"
 #include "common/threads.hpp"
+#include "factor/tree_cut.hpp"
 
 namespace veldris::numeric {
 
 struct TileId {
     int supernode, panel, strip;
-};
-
-// The supernodes [begin, end) that are scheduled together: all, or a stretch.
-struct Scope {
-    int begin = 0, end = 0;
-    bool whole = true;
-
-    // The one that stands i-th in a postorder, begin <= i < end.
-    int supernode(const Analysis& analysis, int i) const { return whole ? analysis.postorder[i] : i; }
-    bool operator==(const Scope&) const = default;
 };
 
 // What is finished. One thread writes a tile; the others read it once it is published here.
@@ -102,10 +92,6 @@ public:
     }
 
 private:
-    struct Run {         // whole subtrees
-        int begin, end;  // in the postorder
-        double cost;
-    };
     struct UpperTile {
         TileId id;
         double due;
@@ -126,7 +112,7 @@ private:
 
     Scope scope_;
     Array<float> costs_;  // by supernode
-    Array<Run> runs_;
+    Array<Subtrees> runs_;
     Array<UpperTile> tiles_;
     int planned_threads_ = 0, team_ = 1;
     double planned_seconds_ = 0;  // of one thread

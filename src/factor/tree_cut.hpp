@@ -1,43 +1,70 @@
-// How the tree is shared among threads: into runs of whole subtrees, and the supernodes above them.
+// How the tree is shared among threads: as runs of whole subtrees, and the supernodes above them.
 #pragma once
+
+#include <algorithm>
 
 #include "analysis/analysis.hpp"
 
 namespace veldris::numeric {
+
+// The supernodes [begin, end) that are scheduled together: all, or a stretch.
+struct Scope {
+    int begin = 0, end = 0;
+    bool whole = true;
+
+    // The one that stands i-th in a postorder, begin <= i < end.
+    int supernode(const Analysis& analysis, int i) const { return whole ? analysis.postorder[i] : i; }
+    bool operator==(const Scope&) const = default;
+};
 
 struct Subtrees {
     int begin, end;  // in the postorder
     double cost;
 };
 
-// By supernode, the sum of cost(k) over its subtree; the last is that of the whole forest.
-template <class Cost>
-Array<double> sums_of_subtrees(const Array<Supernode>& supernodes, Cost cost) {
-    Array<double> sums(supernodes.size() + 1);
-    for (int k = 0; k < int(supernodes.size()); ++k) sums[supernodes[k].parent] += sums[k] += cost(k);
-    return sums;
-}
-
-// The largest subtrees that cost no more than `limit`, small neighbours joined. Calls above(i) for the other
-// supernodes, with their places in the postorder.
-template <class Above>
-Array<Subtrees> cut_tree(const Analysis& analysis, const Array<double>& subtree, double limit, Above above) {
-    Array<Subtrees> runs;
-    for (int i = 0, begin = 0; i < int(analysis.postorder.size()); ++i) {
-        const int k = analysis.postorder[i], parent = analysis.supernodes[k].parent;
-        if (subtree[k] > limit) {
-            above(i);
-        } else if (subtree[parent] <= limit) {
-            continue;
-        } else if (!runs.empty() && runs.back().end == begin && runs.back().cost + subtree[k] < limit / 4) {
-            runs.back().end = i + 1;
-            runs.back().cost += subtree[k];
-        } else {
-            runs.push_back({begin, i + 1, subtree[k]});
-        }
-        begin = i + 1;
+class SubtreeCosts {
+public:
+    // cost(k) is that of the supernode k alone.
+    template <class Cost>
+    SubtreeCosts(const Analysis& analysis, Scope scope, Cost cost)
+        : analysis_(analysis), scope_(scope), sums_(scope.end - scope.begin + 1) {
+        for (int k = scope.begin; k < scope.end; ++k)
+            sums_[place(analysis.supernodes[k].parent)] += sums_[place(k)] += cost(k);
     }
-    return runs;
-}
+
+    double of(int supernode) const { return sums_[place(supernode)]; }
+    double total() const { return sums_.back(); }
+
+    // The largest subtrees that cost no more than total / shares, with small neighbours joined. Calls above(i)
+    // for the other supernodes, with their places in the postorder.
+    template <class Above>
+    Array<Subtrees> cut(int shares, Above above) const {
+        const double limit = total() / shares;
+        Array<Subtrees> runs;
+        for (int i = scope_.begin, begin = i; i < scope_.end; ++i) {
+            const int k = scope_.supernode(analysis_, i);
+            if (of(k) > limit) {
+                above(i);
+            } else if (of(analysis_.supernodes[k].parent) <= limit) {
+                continue;
+            } else if (!runs.empty() && runs.back().end == begin && runs.back().cost + of(k) < limit / 4) {
+                runs.back().end = i + 1;
+                runs.back().cost += of(k);
+            } else {
+                runs.push_back({begin, i + 1, of(k)});
+            }
+            begin = i + 1;
+        }
+        return runs;
+    }
+
+private:
+    // All that lies above the scope counts as one root.
+    int place(int supernode) const { return std::min(supernode, scope_.end) - scope_.begin; }
+
+    const Analysis& analysis_;
+    const Scope scope_;
+    Array<double> sums_;
+};
 
 }  // namespace veldris::numeric

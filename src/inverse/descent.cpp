@@ -1,8 +1,7 @@
 #include "inverse/descent.hpp"
 
+#include <mutex>
 #include <utility>
-
-#include "factor/tree_cut.hpp"
 
 namespace veldris::numeric {
 namespace {
@@ -25,13 +24,13 @@ constexpr auto less_urgent = [](const auto* a, const auto* b) {
 }  // namespace
 
 Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
+    const int count = int(analysis.supernodes.size());
     if (threads > 1) {
-        const Array<double> costs =
-            sums_of_subtrees(analysis.supernodes, [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
-        if (costs.back() >= least_for_a_team) cut(costs, threads);
+        const SubtreeCosts costs(analysis, {0, count}, [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
+        if (costs.total() >= least_for_a_team) cut(costs, threads);
     }
     offers_ = std::vector<Offer>(pieces_.empty() ? 1 : threads);
-    if (pieces_.empty()) pieces_ = {{0, int(analysis.postorder.size()), 0, false}, {0, 0, 0, true, 0}};
+    if (pieces_.empty()) pieces_ = {{0, count, 0, false}, {0, 0, 0, true, 0}};
     ready_.reserve(pieces_.size());
     unfinished_ = pieces_.size() - 1;
     make_ready(pieces_.back().first_child);
@@ -39,22 +38,22 @@ Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
 }
 
 // The last piece stands for what is above the roots.
-void Descent::cut(const Array<double>& subtree_costs, int threads) {
-    const double limit = subtree_costs.back() / (subtrees_per_thread * threads);
-    const Array<Subtrees> runs = cut_tree(analysis_, subtree_costs, limit, [&](int i) {
-        pieces_.push_back({i, i + 1, subtree_costs[analysis_.postorder[i]], true});
+void Descent::cut(const SubtreeCosts& costs, int threads) {
+    Array<std::pair<int, int>> upper;  // supernodes, with their pieces
+    const Array<Subtrees> runs = costs.cut(subtrees_per_thread * threads, [&](int i) {
+        upper.emplace_back(analysis_.postorder[i], int(pieces_.size()));
+        pieces_.push_back({i, i + 1, costs.of(analysis_.postorder[i]), true});
     });
     for (const Subtrees& run : runs) pieces_.push_back({run.begin, run.end, run.cost, false});
+    upper.emplace_back(int(analysis_.supernodes.size()), int(pieces_.size()));
     pieces_.push_back({0, 0, 0, true});
 
-    // Of the subtrees of a run, the last one hangs lowest.
-    const int above_roots = int(pieces_.size()) - 1;
-    const auto last_of = [&](int piece) { return analysis_.postorder[pieces_[piece].end - 1]; };
-    Array<int> piece_of(subtree_costs.size(), above_roots);
-    for (int piece = 0; piece < above_roots; ++piece) piece_of[last_of(piece)] = piece;
-    for (int piece = 0; piece < above_roots; ++piece) {
-        Piece& parent = pieces_[piece_of[analysis_.supernodes[last_of(piece)].parent]];
-        pieces_[piece].next_sibling = std::exchange(parent.first_child, piece);
+    // A run hangs from the parent of its last subtree: those of the others are the same or lie above it.
+    std::ranges::sort(upper);
+    for (int piece = 0; piece + 1 < int(pieces_.size()); ++piece) {
+        const int parent = analysis_.supernodes[analysis_.postorder[pieces_[piece].end - 1]].parent;
+        Piece& above = pieces_[std::ranges::lower_bound(upper, std::pair(parent, 0))->second];
+        pieces_[piece].next_sibling = std::exchange(above.first_child, piece);
     }
 }
 

@@ -6,10 +6,8 @@
 // one, else the largest subtrees. A leader waits only for turns that are running, so the team may have any size.
 #pragma once
 
-#include <mutex>
-
-#include "analysis/analysis.hpp"
-#include "common/threads.hpp"
+#include "common/spin_lock.hpp"
+#include "factor/tree_cut.hpp"
 
 namespace veldris::numeric {
 
@@ -64,7 +62,7 @@ private:
 
     enum class Readiness { nothing, subtrees, upper };
 
-    void cut(const Array<double>& subtree_costs, int threads);
+    void cut(const SubtreeCosts& costs, int threads);
     const Piece* next_piece(const Piece* finished, int slot);
     const Piece* take(Readiness least, const Piece* finished = nullptr);
     void make_ready(int first_piece);
@@ -76,7 +74,7 @@ private:
     Array<Piece> pieces_;
     std::vector<Offer> offers_;  // by slot
 
-    std::mutex lock_;
+    SpinLock lock_;
     Array<const Piece*> ready_;  // a heap
     std::atomic<Readiness> best_ready_{Readiness::nothing};
     std::atomic<size_t> unfinished_{0};

@@ -210,6 +210,7 @@ TEST(Inverse, ThatTinyPivotsHaveSpoiltIsAnError) {
         EXPECT_NE(spoilt.a, solver.problem.a);
         EXPECT_GT(columns.error_of(spoilt), 1e-6);
 
+        if (diagonal != 0) continue;  // the matching makes no pair of two rows that have a diagonal entry
         set(solver, {{11, 1}, {13, 1}, {21, 1}});
         ASSERT_EQ(solver.call(12), 0);
         EXPECT_LT(columns.error_of(inverted(solver)), 1e-11);
