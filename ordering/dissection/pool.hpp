@@ -15,7 +15,6 @@
 
 namespace veldris::dissection {
 
-// For a few instructions at a time: a thread that fell asleep would lose far more.
 class Pool {
 public:
     // Grows in steps of about that size, and takes nothing before it must.

@@ -26,7 +26,8 @@ constexpr auto less_urgent = [](const auto* a, const auto* b) {
 Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
     const int count = int(analysis.supernodes.size());
     if (threads > 1) {
-        const SubtreeCosts costs(analysis, {0, count}, [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
+        const SubtreeCosts costs(analysis, {0, count},
+                                 [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
         if (costs.total() >= least_for_a_team) cut(costs, threads);
     }
     offers_ = std::vector<Offer>(pieces_.empty() ? 1 : threads);

@@ -5,33 +5,29 @@
 
 namespace veldris::numeric {
 
-// Hands out panels from a buffer, one behind the other.
+// Memory that hands out panels, one behind the other. A copy of it hands out the same memory again.
 template <class V>
-class Shelf {
-public:
-    explicit Shelf(const Buffer& memory) : free_(memory.as<V>()) {}
+struct Shelf {
+    V* free;
 
     static size_t bytes(int64_t rows, int columns) { return rows * stride_of_copy<V>(columns) * sizeof(V); }
 
     Panel<V> take(int rows, int columns) {
-        const Panel<V> panel{free_, rows, columns, stride_of_copy<V>(columns)};
-        free_ = panel.row(rows);
+        const Panel<V> panel{free, rows, columns, stride_of_copy<V>(columns)};
+        free = panel.row(rows);
         return panel;
     }
-
-private:
-    V* free_;
 };
 
 template <class K>
 struct alignas(64) Desk {
     // Of the supernode that the thread leads; its helpers use them too.
     Ancestors<K> ancestors;
-    Buffer panel;
+    Shelf<typename K::factor> panel;
 
     // Of the turn that it takes.
-    Buffer turn;
-    Buffer scratch;  // of the product and the substitution
+    Shelf<typename K::factor> turn;
+    void* scratch;  // of the product and the substitution
 };
 
 // What all steps of a sweep share.

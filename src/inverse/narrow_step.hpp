@@ -16,7 +16,7 @@ inline bool is_narrow(const Analysis& analysis, const Supernode& node) {
            analysis.pivot_block_end[node.first] == node.end();
 }
 
-// Of a desk's buffer for a turn.
+// Of a desk's memory for a turn.
 template <class V>
 size_t narrow_step_bytes(const Analysis& analysis) {
     const int rows = std::min(most_narrow_rows, analysis.longest_list);

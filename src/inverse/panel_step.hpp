@@ -26,17 +26,18 @@ class PanelStep {
     using V = typename K::factor;
 
     // Found by timing. None depends on the number of threads, so neither do the bits.
-    static constexpr int wide_panel = 384, strip_height = 192, piece_length = 256, slice_height = 64;
+    static constexpr int wide_panel = 384, piece_length = 256, tallest_strip = 192, tallest_slice = 64;
+    static constexpr int many_rows = 384;  // after a panel: from here on its loops have turns enough for a team
 
 public:
-    // Of a desk's buffers, for all panels of a supernode.
-    static size_t panel_bytes(const Analysis& analysis, const Supernode& node) {
-        const int64_t width = widest_panel(analysis, node.columns), rows = node.rows;
+    // Of a desk's memory.
+    static size_t panel_bytes(const Analysis& analysis) {
+        const int64_t width = widest_panel(analysis), rows = analysis.longest_list;
         return Shelf<V>::bytes(stores_triangle(analysis.type) ? rows + 3 * width : 3 * rows + 5 * width, int(width));
     }
     static size_t turn_bytes(const Analysis& analysis) {
-        const int height = std::min(strip_height + 8, analysis.longest_list);
-        return Shelf<V>::bytes(height, widest_panel(analysis, analysis.widest_supernode)) +
+        const int height = std::min(tallest_strip + 8, analysis.longest_list);
+        return Shelf<V>::bytes(height, widest_panel(analysis)) +
                Shelf<V>::bytes(height, std::min(piece_length + 8, analysis.longest_list));
     }
     static size_t scratch_bytes(const Analysis& analysis) {
@@ -60,7 +61,9 @@ public:
     int first_column() const { return columns_.begin; }
 
     void run() const {
-        const int strips = pieces(after_, strip_height), slices = pieces(width_, slice_height);
+        const bool large = after_ >= many_rows;
+        const int strips = large ? 8 * pieces(after_, 8 * tallest_strip) : pieces(after_, tallest_strip);
+        const int slice_height = large ? tallest_slice / 2 : tallest_slice, slices = pieces(width_, slice_height);
         leader_.each(blocks_ + strips, [&](int turn, int slot) {
             if (turn < blocks_) return prepare_block(block(turn), desk(slot));
             copy_aside(piece(after_, strips, turn - blocks_));
@@ -84,8 +87,8 @@ private:
         Panel<V> sum;  // -Z(panel, after) L(after, panel)
     };
 
-    static int widest_panel(const Analysis& analysis, int columns) {
-        return std::min(columns, std::max(wide_panel, analysis.widest_pivot_block));
+    static int widest_panel(const Analysis& analysis) {
+        return std::min(analysis.widest_supernode, std::max(wide_panel, analysis.widest_pivot_block));
     }
 
     static int pieces(int length, int longest) { return (length + longest - 1) / longest; }
@@ -119,7 +122,7 @@ private:
     }
 
     void lay_out() {
-        Shelf<V> shelf(desk(leader_.slot).panel);
+        Shelf<V> shelf = desk(leader_.slot).panel;
         const auto square = [&] { return shelf.take(width_, width_); };
         const auto after = [&] { return shelf.take(after_, width_); };
         const Panel<V> own_after = part(lower_, {columns_.end, node_.rows}, columns_);
@@ -155,7 +158,7 @@ private:
     static void negated_inverse(const Substitution<V>& triangle, Panel<V> result, const Desk<K>& desk) {
         clear(result);
         for (int i = 0; i < result.rows; ++i) result(i, i) = -1;
-        substitute(triangle, Vectors::columns, result, desk.scratch.template as<char>());
+        substitute(triangle, Vectors::columns, result, desk.scratch);
     }
 
     // a := a d
@@ -190,7 +193,7 @@ private:
 
     void invert_strip(Range strip, int half, const Desk<K>& desk) const {
         const Half& h = half_[half];
-        Shelf<V> shelf(desk.turn);
+        Shelf<V> shelf = desk.turn;
         const Panel<V> sum = shelf.take(strip.size(), width_), z = part(h.z_after, strip, all());
         clear(sum);
         for (int k = 0, count = pieces(after_, piece_length); k < count; ++k) {
@@ -277,7 +280,7 @@ private:
         const int* const counting = inversion_.counting.data();
         Product<V> product{x, y, counting, counting, c.data, counting, c.stride, 0, only_lower ? 1 : c.cols};
         product.y_transposed = true;
-        numeric::subtract(product, desk.scratch.template as<char>());
+        numeric::subtract(product, desk.scratch);
     }
 
     static void copy(Panel<const V> a, Panel<V> to) {

@@ -1,6 +1,7 @@
 #include "inverse/sweep.hpp"
 
 #include <numeric>
+#include <utility>
 
 #include "inverse/narrow_step.hpp"
 #include "inverse/panel_step.hpp"
@@ -16,14 +17,7 @@ class SweepOfKind final : public InverseSweep {
 public:
     SweepOfKind(const Analysis& analysis, const Factor& factor, int threads)
         : analysis_(analysis), inversion_{analysis, factor, {factor, analysis.n}}, descent_(analysis, threads) {
-        size_t panel = 0;
-        for (const Supernode& node : analysis.supernodes)
-            panel = std::max(panel, PanelStep<K>::panel_bytes(analysis, node));
-        const size_t turn = std::max(PanelStep<K>::turn_bytes(analysis), narrow_step_bytes<V>(analysis));
-        const size_t places = most_places(analysis), scratch = PanelStep<K>::scratch_bytes(analysis);
-        inversion_.desks.reserve(descent_.team());
-        for (int slot = 0; slot < descent_.team(); ++slot)
-            inversion_.desks.push_back({{analysis, places}, Buffer(panel), Buffer(turn), Buffer(scratch)});
+        set_up_desks();
         inversion_.counting.resize(analysis.longest_list);
         std::iota(inversion_.counting.begin(), inversion_.counting.end(), 0);
     }
@@ -42,6 +36,20 @@ public:
     }
 
 private:
+    // In one allocation, which gets huge pages: the first touch of small ones would hold up the roots of the tree.
+    void set_up_desks() {
+        const size_t panel = PanelStep<K>::panel_bytes(analysis_);
+        const size_t turn = std::max(PanelStep<K>::turn_bytes(analysis_), narrow_step_bytes<V>(analysis_));
+        const size_t scratch = Shelf<char>::bytes(1, int(PanelStep<K>::scratch_bytes(analysis_)));
+        const size_t places = most_places(analysis_);
+        memory_.reserve(descent_.team() * (scratch + turn + panel));
+        char* free = memory_.as<char>();
+        const auto take = [&](size_t bytes) { return reinterpret_cast<V*>(std::exchange(free, free + bytes)); };
+        inversion_.desks.reserve(descent_.team());
+        for (int slot = 0; slot < descent_.team(); ++slot)
+            inversion_.desks.push_back({{analysis_, places}, {take(panel)}, {take(turn)}, take(scratch)});
+    }
+
     void invert(const Supernode& node, Descent::Leader leader) {
         Desk<K>& desk = inversion_.desks[leader.slot];
         desk.ancestors.find(inversion_.view, node, analysis_.pivot_block_end[node.first] - node.first);
@@ -58,6 +66,7 @@ private:
     const Analysis& analysis_;
     Inversion<K> inversion_;
     Descent descent_;
+    Buffer memory_;
 };
 
 }  // namespace
