@@ -82,8 +82,8 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   -1    there is no factor; it has a Schur block, lies in files, or was kept for newer values by iparam(4); or the
  *         arguments do not fit it. Nothing has changed.
  *   -4    the result, written all the same, is not finite, or differs from solves at the smallest pivots by more than
- *         1e-6 of its column (1e-2 in single precision): set iparam(11), (13) and (21) to 1. Or a file of iparam(36)
- *         could not be written (nothing has changed) or read back (the factor is used up).
+ *         1e-6 of its column (1e-2 in single precision): iparam(11), (13) and (21) at 1 usually help. Or a file of
+ *         iparam(36) could not be written (nothing has changed) or read back (the factor is used up).
  *   5014  memory is lacking. Nothing has changed.
  *
  * A matrix with exactly n stored entries is taken for DIAGONAL, perhaps with permuted columns. Each solve then works

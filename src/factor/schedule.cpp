@@ -71,7 +71,7 @@ void Schedule::plan(const Analysis& analysis, int threads) {
     std::ranges::sort(runs_, std::greater(), &Subtrees::cost);
     std::ranges::stable_sort(tiles_, {}, &UpperTile::due);
     planned_threads_ = threads;
-    planned_seconds_ = 1e-9 * sums.back();
+    planned_seconds_ = 1e-9 * subtrees.total();
 }
 
 size_t Schedule::bytes(const Analysis& analysis, int threads) {

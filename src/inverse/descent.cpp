@@ -28,6 +28,7 @@ Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
     if (threads > 1) {
         const SubtreeCosts costs(analysis, {0, count},
                                  [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
+        planned_seconds_ = 1e-9 * costs.total();
         if (costs.total() >= least_for_a_team) cut(costs, threads);
     }
     offers_ = std::vector<Offer>(pieces_.empty() ? 1 : threads);

@@ -6,7 +6,9 @@
 // one, else the largest subtrees. A leader waits only for turns that are running, so the team may have any size.
 #pragma once
 
+#include "common/simd.hpp"
 #include "common/spin_lock.hpp"
+#include "common/team_size.hpp"
 #include "factor/tree_cut.hpp"
 
 namespace veldris::numeric {
@@ -34,12 +36,16 @@ public:
     // The threads that are worth starting: all or one.
     int team() const { return int(offers_.size()); }
 
-    // Calls invert(supernode, leader) for every supernode, after those above it. Called once, by each thread of a team.
+    // Calls invert(supernode, leader) for every supernode, after those above it. It runs once.
     template <class Invert>
-    void take_part(int slot, Invert invert) {
-        for (const Piece* piece = nullptr; (piece = next_piece(piece, slot));)
-            for (int i = piece->end - 1; i >= piece->begin; --i)
-                invert(analysis_.supernodes[analysis_.postorder[i]], Leader{slot, piece->upper ? this : nullptr});
+    void run(bool flush_to_zero, Invert invert) {
+        const ExpectedWork work(planned_seconds_);
+        in_parallel(team(), [&](int slot) {
+            const FlushToZero flush(flush_to_zero);
+            for (const Piece* piece = nullptr; (piece = next_piece(piece, slot));)
+                for (int i = piece->end - 1; i >= piece->begin; --i)
+                    invert(analysis_.supernodes[analysis_.postorder[i]], Leader{slot, piece->upper ? this : nullptr});
+        });
     }
 
 private:
@@ -72,7 +78,8 @@ private:
 
     const Analysis& analysis_;
     Array<Piece> pieces_;
-    std::vector<Offer> offers_;  // by slot
+    std::vector<Offer> offers_;   // by slot
+    double planned_seconds_ = 0;  // of one thread
 
     SpinLock lock_;
     Array<const Piece*> ready_;  // a heap

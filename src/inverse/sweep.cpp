@@ -25,12 +25,9 @@ public:
     double run(const Buffer& values) override {
         inversion_.view.values = values.as<V>();
         double last_done = 0;
-        in_parallel(descent_.team(), [&](int slot) {
-            const FlushToZero flush(std::is_same_v<K, SingleKind>);
-            descent_.take_part(slot, [&](const Supernode& node, Descent::Leader leader) {
-                invert(node, leader);
-                if (node.end() == analysis_.n) last_done = omp_get_wtime();
-            });
+        descent_.run(std::is_same_v<K, SingleKind>, [&](const Supernode& node, Descent::Leader leader) {
+            invert(node, leader);
+            if (node.end() == analysis_.n) last_done = omp_get_wtime();
         });
         return last_done;
     }

@@ -1,6 +1,7 @@
 // Whole columns of the inverse of the caller's matrix, by solves without refinement.
 #pragma once
 
+#include "common/team_size.hpp"
 #include "common/threads.hpp"
 #include "solve/solve.hpp"
 
@@ -11,6 +12,7 @@ template <class Input, class Use>
 void solve_for_unit_vectors(const Factorized& system, std::span<const int> indices, int threads, Use use) {
     constexpr size_t group = 16;  // the most that a solve takes through the factor at once
     constexpr size_t harmless_values = 1 << 25;
+    constexpr double seconds_per_value = 2e-9;  // of the factor, for a group
     if (indices.empty()) return;
     const size_t n = system.analysis.n, groups = (indices.size() - 1) / group + 1;
 
@@ -30,7 +32,9 @@ void solve_for_unit_vectors(const Factorized& system, std::span<const int> indic
             for (size_t k = 0; k < count; ++k) use(first + k, std::span<const Input>(&x[k * n], n));
         }
     };
-    apart ? in_parallel(threads, solve_groups) : solve_groups(0);
+    if (!apart) return solve_groups(0);
+    const ExpectedWork work(seconds_per_value * double(groups) * double(system.analysis.values));
+    in_parallel(threads, solve_groups);
 }
 
 }  // namespace veldris
