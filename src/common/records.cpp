@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "common/csr_algorithms.hpp"
+#include "common/heap.hpp"
 
 static_assert(sizeof(perm) == 16);
 
@@ -22,20 +23,25 @@ void print_joined(const char* opening, std::span<T> values, const char* format, 
     std::fputs(closing, stdout);
 }
 
-void place(prioq& queue, Index position, Index item) {
-    queue.oind[position] = item;
-    queue.invperm->p[item] = int32_t(position);
-}
+// A queue as common/heap.hpp sees it.
+struct QueueHeap {
+    struct Entry {
+        double priority;
+        Index item;
+    };
+    prioq& queue;
+
+    size_t size() const { return queue.size; }
+    Entry at(size_t position) const { return {queue.prio[queue.oind[position]], queue.oind[position]}; }
+    void put(size_t position, Entry entry) {
+        queue.oind[position] = entry.item;
+        queue.invperm->p[entry.item] = int32_t(position);
+    }
+};
 
 void sift_down(prioq& queue, Index position) {
-    const Index item = queue.oind[position];
-    const auto priority_at = [&](size_t at) { return queue.prio[queue.oind[at]]; };
-    for (size_t child; (child = 2 * size_t(position) + 1) < queue.size; position = Index(child)) {
-        if (child + 1 < queue.size && priority_at(child + 1) > priority_at(child)) ++child;
-        if (!(priority_at(child) > queue.prio[item])) break;
-        place(queue, position, queue.oind[child]);
-    }
-    place(queue, position, item);
+    QueueHeap heap{queue};
+    sink_in_heap(heap, position, heap.at(position));
 }
 
 }  // namespace
@@ -271,20 +277,16 @@ void destroy(prioq* queue) noexcept {
 Owned<prioq> queue_of(const double* priorities, Index n) {
     Owned<prioq> queue = new_queue(n);
     std::copy_n(priorities, n, queue->prio);
-    for (Index item = 0; item < n; ++item) place(*queue, item, item);
     queue->size = n;
-    for (Index position = n / 2; position-- > 0;) sift_down(*queue, position);
+    QueueHeap heap{*queue};
+    for (Index item = 0; item < n; ++item) heap.put(item, {priorities[item], item});
+    order_heap(heap);
     return queue;
 }
 
 void sift_up(prioq& queue, Index position) {
-    const Index item = queue.oind[position];
-    for (Index parent; position > 0; position = parent) {
-        parent = (position - 1) / 2;
-        if (!(queue.prio[item] > queue.prio[queue.oind[parent]])) break;
-        place(queue, position, queue.oind[parent]);
-    }
-    place(queue, position, item);
+    QueueHeap heap{queue};
+    rise_in_heap(heap, position, heap.at(position));
 }
 
 void enqueue(prioq& queue, Index item, double priority) {

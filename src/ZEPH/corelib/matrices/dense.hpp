@@ -32,6 +32,8 @@ inline void copy(Dense to, Dense from) {
     for_each_entry(from, [&](int i, int j, double value) { to(i, j) = value; });
 }
 
+double inf_norm(Dense a);
+
 // By BLAS on one thread, with its characters for op: C = alpha op(A) op(B) + beta C and y = alpha op(A) x + beta y.
 void gemm(double alpha, Dense a, char op_a, Dense b, char op_b, double beta, Dense c);
 void gemv(double alpha, Dense a, bool transposed, const double* x, double beta, double* y);

@@ -113,6 +113,16 @@ void assign(dmat& to, const smat& a, bool transposed) {
     real_view(a).for_each([&](Index i, Index j, Index k) { (transposed ? dense(j, i) : dense(i, j)) = a.a[k]; });
 }
 
+double inf_norm(Dense a) {
+    double largest = 0;
+    for (int i = 0; i < a.rows; ++i) {
+        double sum = 0;
+        for (int j = 0; j < a.cols; ++j) sum += std::abs(a(i, j));
+        largest = larger(largest, sum);
+    }
+    return largest;
+}
+
 void factorize_transpose(dmat& a) {
     const SerialBlas serial;
     int info = 0;
@@ -272,15 +282,7 @@ void dmat_print(const dmat* A) {
     std::putchar('\n');
 }
 
-double dmat_inf_norm(const dmat* A) {
-    double largest = 0;
-    for (Index i = 0; i < A->m; ++i) {
-        double sum = 0;
-        for (Index j = 0; j < A->n; ++j) sum += std::abs(panel(*A)(i, j));
-        largest = larger(largest, sum);
-    }
-    return largest;
-}
+double dmat_inf_norm(const dmat* A) { return inf_norm(panel(*A)); }
 
 int dmat_equal(const dmat* A, const dmat* B) {
     const auto close = [](double a, double b) { return agree(a, b, 1e-14); };

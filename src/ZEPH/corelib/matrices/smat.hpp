@@ -68,6 +68,8 @@ private:
     Bands bands_;
 };
 
-Owned<smat> product(const smat& a, const smat& b);  // general storage only
+// General storage only. The operands' rows need not be sorted, so neither need those of a factor for the next product.
+enum class ColumnOrder { increasing, any };
+Owned<smat> product(const smat& a, const smat& b, ColumnOrder order = ColumnOrder::increasing);
 
 }  // namespace veldris::zeph

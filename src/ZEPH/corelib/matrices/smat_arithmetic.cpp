@@ -15,14 +15,6 @@ Owned<smat> merged(const smat& a, const smat& b, Combine combine) {
     return as_smat(visit(a, [&]<class V>(Csr<V> left) { return merge(left, view<V>(b), combine); }));
 }
 
-Owned<smat> diagonal_matrix(const vec& values, bool symmetric) {
-    return as_smat(visit_entries(values, [&]<class V>(std::span<V> d) {
-        return collect<V>(values.n, values.n, symmetric, [&](auto put) {
-            for (Index i = 0; i < values.n; ++i) put(i, i, d[i]);
-        });
-    }));
-}
-
 // change(i, j, value) for every stored entry.
 template <class Change>
 void change_entries(smat& matrix, Change change) {
@@ -74,12 +66,34 @@ Owned<vec> diagonal(const smat& matrix) {
     return d;
 }
 
+Owned<vec> inverse_diagonal(const smat& a) {
+    Owned<vec> inverse = diagonal(a);
+    visit_entries(*inverse, []<class V>(std::span<V> d) {
+        for (V& value : d) value = value == V() ? V(1) : 1.0 / value;
+    });
+    return inverse;
+}
+
 Owned<smat> sum(const smat& a, const smat& b) {
     here.require(a.m == b.m, "A->m == B->m");
     here.require(a.n == b.n, "A->n == B->n");
     here.require(a.is_complex == b.is_complex && a.is_complex <= 1,
                  "(B->is_complex == 0 && A->is_complex == 0) || (B->is_complex == 1 && A->is_complex == 1)");
     return a.sym && b.sym ? merged(a, b, std::plus()) : merged(*BothTriangles(a), *BothTriangles(b), std::plus());
+}
+
+Owned<smat> diagonal_matrix(const vec& values, bool symmetric) {
+    return as_smat(visit_entries(values, [&]<class V>(std::span<V> d) {
+        return collect<V>(values.n, values.n, symmetric, [&](auto put) {
+            for (Index i = 0; i < values.n; ++i) put(i, i, d[i]);
+        });
+    }));
+}
+
+Owned<smat> identity_matrix(Index n) {
+    const Owned<vec> ones = new_vec(n);
+    fill(*ones, 1);
+    return diagonal_matrix(*ones);
 }
 
 void scale(smat& a, const vec& rows, const vec& columns) {
@@ -167,11 +181,7 @@ void smat_simplify_ident(smat* A, uint32_t rows, double on_diagonal) {
     });
 }
 
-smat* smat_ident(uint32_t n) {
-    const Owned<vec> ones = new_vec(n);
-    fill(*ones, 1);
-    return diagonal_matrix(*ones, false).release();
-}
+smat* smat_ident(uint32_t n) { return identity_matrix(n).release(); }
 
 smat* vec_trans_matrix(const vec* v) {
     Owned<smat> d = diagonal_matrix(*v, true);

@@ -146,6 +146,22 @@ NewCsr block_pattern(Csr<NoValue> a, Index size) {
     return blocks.finish();
 }
 
+Owned<smat> block_maxima(const smat& matrix, Index size) {
+    here.require(size > 0 && matrix.n % size == 0, "A->n % block_size == 0");
+    here.debug("Condensing matrix...\n");
+    Owned<smat> condensed = as_smat(block_pattern(pattern(matrix), size));
+    condensed->is_complex = matrix.is_complex;
+    condensed->a = new_zeros<double>(doubles_for(matrix, condensed->nnz));
+    visit(matrix, [&]<class V>(Csr<V> a) {
+        const Csr<V> c = view<V>(*condensed);
+        for_each_in_blocks(pattern(matrix), pattern(*condensed), size, [&](Index, Index, Index k, Index block) {
+            if (sorting_size(a.values[k]) >= sorting_size(c.values[block])) c.values[block] = a.values[k];
+        });
+        resize(*condensed, rebuild_rows(c, [](Index, Index, V value) { return value != V(); }));
+    });
+    return condensed;
+}
+
 }  // namespace veldris::zeph
 
 using namespace veldris;
@@ -214,21 +230,7 @@ smat* smat_new_from_coord(uint32_t n, uint32_t nnz, const uint32_t* rows, const 
     return as_smat(im ? build(complex) : build(real)).release();
 }
 
-smat* smat_block_condense_max(const smat* A, uint32_t block_size) {
-    here.require(block_size > 0 && A->n % block_size == 0, "A->n % block_size == 0");
-    here.debug("Condensing matrix...\n");
-    Owned<smat> condensed = as_smat(block_pattern(pattern(*A), block_size));
-    condensed->is_complex = A->is_complex;
-    condensed->a = new_zeros<double>(doubles_for(*A, condensed->nnz));
-    visit(*A, [&]<class V>(Csr<V> a) {
-        const Csr<V> c = view<V>(*condensed);
-        for_each_in_blocks(pattern(*A), pattern(*condensed), block_size, [&](Index, Index, Index k, Index block) {
-            if (sorting_size(a.values[k]) >= sorting_size(c.values[block])) c.values[block] = a.values[k];
-        });
-        resize(*condensed, rebuild_rows(c, [](Index, Index, V value) { return value != V(); }));
-    });
-    return condensed.release();
-}
+smat* smat_block_condense_max(const smat* A, uint32_t block_size) { return block_maxima(*A, block_size).release(); }
 
 smat* smat_get_sym_block_diag(const smat* A) {
     here.require(A->sym, "A->sym");

@@ -1,7 +1,7 @@
 // Products of a sparse matrix. Where each row of the result is a sum of its own (A x with general storage, A B), rows
 // are computed in parallel. A' x and symmetric storage add into other rows, and stay on one thread unless the matrix
 // has been cut into bands.
-#include "ZEPH/corelib/basics/loops.hpp"
+#include "ZEPH/corelib/matrices/row_products.hpp"
 #include "ZEPH/corelib/matrices/smat.hpp"
 #include "common/export.hpp"
 
@@ -13,14 +13,7 @@ constexpr const Source& here = smat_source;
 // y = alpha A x + beta y
 template <class V>
 void multiply_rows(Csr<V> a, const V* x, V* y, double alpha, double beta) {
-    const auto piece = [=](Index begin, Index end) {
-        for (Index i = begin; i < end; ++i) {
-            V sum = 0;
-            for (size_t k = a.starts[i], last = a.starts[i + 1]; k < last; ++k) sum += a.values[k] * x[a.columns[k]];
-            y[i] = beta == 0 ? alpha * sum : beta * y[i] + alpha * sum;
-        }
-    };
-    for_each_piece(threads_for(a.entries()), a.rows, piece_of_rows(a.rows, a.entries()), piece);
+    for_each_row_product(a, x, [=](Index i, V sum) { y[i] = beta == 0 ? alpha * sum : beta * y[i] + alpha * sum; });
 }
 
 // y += alpha A x from the upper triangle, and y += alpha A' x otherwise: the terms of rows `begin` to `end` - 1 that go
@@ -100,11 +93,11 @@ Bands cut_into_bands(Csr<NoValue> a, int count) {
 template <class V>
 class SparseProduct {
 public:
-    SparseProduct(Csr<V> a, Csr<V> b) : a_(a), b_(b) {
+    SparseProduct(Csr<V> a, Csr<V> b, ColumnOrder order) : a_(a), b_(b), order_(order) {
         uint64_t work = 0;
         a.for_each([&](Index, Index j, Index) { work += b.length(j); });
         piece_ = piece_of_rows(a.rows, work);
-        // Each thread has a accumulator for every column, which has to be worth its clearing.
+        // Each thread has an accumulator for every column, which has to be worth its clearing.
         threads_ = int(std::clamp<uint64_t>(work / (uint64_t(b.cols) + 1), 1, threads_for(work)));
         accumulators_.resize(size_t(threads_) * b.cols);
     }
@@ -157,11 +150,12 @@ private:
                     *last++ = b_.columns[l];
                 }
             }
-        std::sort(first, last);
+        if (order_ == ColumnOrder::increasing) std::sort(first, last);
         for (Index k : c.row(i)) c.values[k] = accumulators[c.columns[k]].sum;
     }
 
     Csr<V> a_, b_;
+    ColumnOrder order_;
     int64_t piece_;
     int threads_;
     Scratch<Accumulator> accumulators_;
@@ -224,12 +218,12 @@ void residual(vec& r, const smat& a, const vec& x, const vec& b) {
     residual(r, as_operator(a), x, b);
 }
 
-Owned<smat> product(const smat& a, const smat& b) {
+Owned<smat> product(const smat& a, const smat& b, ColumnOrder order) {
     here.require(!a.sym, "A->sym == 0");
     here.require(!b.sym, "B->sym == 0");
     here.require(a.is_complex == b.is_complex, "A->is_complex == B->is_complex");
     here.require(a.n == b.m, "A->n == B->m");
-    return as_smat(visit(a, [&]<class V>(Csr<V> left) { return SparseProduct(left, view<V>(b)).compute(); }));
+    return as_smat(visit(a, [&]<class V>(Csr<V> left) { return SparseProduct(left, view<V>(b), order).compute(); }));
 }
 
 }  // namespace veldris::zeph
@@ -278,7 +272,9 @@ smat* smat_matmul(const smat* A, const smat* B) {
     return product(*A, *B).release();
 }
 
-smat* smat_matmul3(const smat* A, const smat* B, const smat* C) { return product(*A, *product(*B, *C)).release(); }
+smat* smat_matmul3(const smat* A, const smat* B, const smat* C) {
+    return product(*A, *product(*B, *C, ColumnOrder::any)).release();
+}
 
 smat* smat_matmul3_ABCt(const smat* A, const smat* B, const smat* C) {
     return product(*A, *product(*B, *transposed(*C))).release();

@@ -29,14 +29,16 @@ void drop_weak_entries(smat& a, double tau, Drop drop) {
 
 }  // namespace
 
-void smat_sparsify_thresh_diag(smat* A, int compensate, double tau) {
-    visit(*A, [&]<class V>(Csr<V>) {
-        drop_weak_entries<V>(*A, tau, [&](Index i, Index, V value, V* changes) {
+void zeph::sparsify(smat& a, double tau, bool compensate) {
+    visit(a, [&]<class V>(Csr<V>) {
+        drop_weak_entries<V>(a, tau, [&](Index i, Index, V value, V* changes) {
             if (compensate) changes[i] += value;
             return true;
         });
     });
 }
+
+void smat_sparsify_thresh_diag(smat* A, int compensate, double tau) { sparsify(*A, tau, compensate); }
 
 void smat_sparsify_compens_sym(smat* A, const vec* target, double tau) {
     here.require(A->sym, "A->sym");

@@ -18,7 +18,10 @@ inline constexpr Source utils_source{"src/ZEPH/corelib/smat_utils"};
 
 std::optional<Complex> stored_entry(const smat& a, Index i, Index j);  // of the whole matrix; a pattern holds zeros
 Owned<vec> diagonal(const smat& a);                                    // 0 where nothing is stored
+Owned<vec> inverse_diagonal(const smat& a);                            // 1 where the diagonal is zero or missing
 Owned<smat> sum(const smat& a, const smat& b);                         // in symmetric storage if both are
+Owned<smat> diagonal_matrix(const vec& values, bool symmetric = false);
+Owned<smat> identity_matrix(Index n);
 void scale(smat& a, const vec& rows, const vec& columns);
 
 // Norms and measures, of both triangles: smat_measures.cpp
@@ -58,6 +61,11 @@ Owned<smat> permuted(const smat& a, const perm& p);       // entry (i, j) moves 
 Owned<smat> permuted_rows(const smat& a, const perm& p);  // to (p[i], j); general storage
 Index insert_zero_diagonal(smat& a);                      // returns how many entries were missing
 
+// Dropping entries: smat_sparsify.cpp
+
+// Drops a(i, j) beside the diagonal if |a(i, j)|^2 < tau |a(i, i) a(j, j)|; to compensate is to add it to a(i, i).
+void sparsify(smat& a, double tau, bool compensate = false);
+
 // Blocks, of the entries as they are stored: smat_blocks.cpp
 
 Owned<smat> sub_matrix(const smat& a, Index top, Index bottom, Index left, Index right, bool symmetric = false);
@@ -73,6 +81,8 @@ NewCsr assemble(Index rows, Index cols, bool symmetric, std::span<const PlacedBl
 
 // The square blocks of this size that hold an entry. Rows beyond the last whole block are left out.
 NewCsr block_pattern(Csr<NoValue> a, Index size);
+
+Owned<smat> block_maxima(const smat& a, Index size);  // the entry of largest modulus in each of them, unless it is 0
 
 // f(i, j, k, position of the block) for the entries (i, j) at position k that lie in that pattern.
 template <class F>

@@ -1,4 +1,5 @@
 // DIAG: M is the diagonal of the matrix.
+#include "ZEPH/corelib/matrices/smat_utils.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
 
 using namespace veldris;
@@ -13,13 +14,7 @@ class Diagonal {
 public:
     Diagonal(precon&, const smat& matrix) {
         here.require(matrix.is_complex <= 1, "A->is_complex == 0 || A->is_complex == 1");
-        inverse_ = std::exchange(*new_vec(matrix.m, matrix.is_complex), {});
-        visit(matrix, [&]<class V>(Csr<V> a) {
-            for (Index i = 0; i < a.rows; ++i) {
-                const Index k = a.find(i, i);
-                entries<V>(inverse_)[i] = k == a.absent || a.values[k] == V() ? V(1) : 1.0 / a.values[k];
-            }
-        });
+        inverse_ = std::exchange(*inverse_diagonal(matrix), {});
         here.debug("diag preconditioner setup.\n");
         log_statistics("diag preconditioner setup.");
     }
