@@ -47,6 +47,12 @@ struct Candidate {
     CountEntries entries = nullptr;
 };
 
+double entries_of_levels(const aml& hierarchy) {
+    double entries = 0;
+    for (int l = 0; l < hierarchy.nlevels; ++l) entries += hierarchy.levels[l]->A->nnz;
+    return entries;
+}
+
 // clang-format off
 const Candidate table[] = {
     {"DIAG", Takes::any_matrix, "BICGSTAB", precon_diag_create},
@@ -71,6 +77,14 @@ const Candidate table[] = {
     // Approximate inverses
 
     // Multigrid
+    {"AMG", Takes::any_matrix, "PCG", [] { return precon_amg_create_param(25, 200, 1, 1, 1, 0.5); },
+     [](const precon& p) { return entries_of_levels(*static_cast<const amg*>(p.M)); }},
+    {"SMAGGR", Takes::any_matrix, "PCG", [] { return precon_smaggr_create_param(1, 5, 200, 2, 2, 0.08, 0.5, 2.0 / 3); },
+     [](const precon& p) { return entries_of_levels(**static_cast<aml* const*>(p.M)); }},
+    {"AML", Takes::any_matrix, "PCG", [] { return precon_aml_create_param(5, 100, 1, 1, 1e-4); },
+     [](const precon& p) { return entries_of_levels(*static_cast<const aml*>(p.M)); }},
+    {"BLOCKLU", Takes::any_matrix, "BICGSTAB", precon_blocklu_create},
+    {"BLOCKGS", Takes::any_matrix, "BICGSTAB", precon_block_gs_create},
 };
 // clang-format on
 

@@ -18,6 +18,7 @@
 #include "zeph/linop.h"
 #include "zeph/lsqr.h"
 #include "zeph/matchings.h"
+#include "zeph/multilevel.h"
 #include "zeph/orderings.h"
 #include "zeph/perm.h"
 #include "zeph/precon.h"

@@ -111,11 +111,6 @@ vec* precon_bainv(vec* dst, precon* P, const vec* b);
 void precon_bainv_free(precon* P);
 
 /* These can be created and freed only: their setup fails, and applying them ends the process with status 1. */
-ZEPH_PRECON_KIND(aml);
-ZEPH_PRECON_KIND(amg);
-ZEPH_PRECON_KIND(smaggr);
-ZEPH_PRECON_KIND(blocklu);
-ZEPH_PRECON_KIND(block_gs);
 ZEPH_PRECON_KIND(augblock);
 ZEPH_PRECON_KIND(cp_direct);
 ZEPH_PRECON_KIND(schilders);

@@ -66,11 +66,6 @@ vec* precon_bainv(vec* dst, precon* P, const vec* b) {
     REFUSING_CLASS(kind, __VA_ARGS__)       \
     precon* precon_##kind##_create() { return with_options(new_precon(kind##_class)).release(); }
 
-UNAVAILABLE(aml, "AML", nullptr)
-UNAVAILABLE(amg, "AMG", nullptr, {}, {1})
-UNAVAILABLE(smaggr, "SMAGGR", refuse_apply, {}, {5})
-UNAVAILABLE(blocklu, "BLOCKLU", nullptr, {}, {3})
-UNAVAILABLE(block_gs, "BLOCKGS", nullptr, {1}, {3, 0, 10})
 UNAVAILABLE(augblock, "AUGBLOCK", refuse_apply)
 UNAVAILABLE(cp_direct, "CP_DIRECT", nullptr, {}, {-1})
 UNAVAILABLE(schilders, "SCHILDERS", refuse_apply)

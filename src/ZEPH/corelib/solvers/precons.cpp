@@ -3,8 +3,7 @@
 
 #include "common/export.hpp"
 #include "common/records.hpp"
-#include "zeph/ildlt.h"
-#include "zeph/ilu.h"
+#include "zeph.h"
 
 template <>
 void veldris::destroy(precon* p) noexcept {
@@ -87,10 +86,22 @@ Owned<precon> new_precon(const char* name) {
     return Owned<precon>(k < 0 ? nullptr : own_preconditioners[k].create());
 }
 
+const char* kind_name(int index) {
+    return size_t(index) < std::size(own_preconditioners) ? own_preconditioners[index].name : "UNKNOWN";
+}
+
 Owned<precon> with_options(Owned<precon> p) {
     p->options = new_zeros<precon_options>(1);
     p->options->use_mps = 1;
     return p;
+}
+
+void admit_real_matrix(const smat& a, const char* kind) {
+    const Index entries = a.ia[a.m];
+    if (a.is_complex || (!a.a && entries > 0)) refuse("%s needs a real matrix.", kind);
+    if (a.m != a.n) refuse("%s needs a square matrix.", kind);
+    if (!std::all_of(a.a, a.a + entries, [](double value) { return is_finite(value); }))
+        refuse("%s: the matrix has entries that are not finite.", kind);
 }
 
 void free_record(precon* p, int) {

@@ -33,12 +33,16 @@ inline constexpr char no_transposed_apply[] = "Preconditioner doesn't support tr
 
 Owned<precon> new_precon(const precon& class_record);
 Owned<precon> new_precon(const char* name);   // null if no kind has that name
+const char* kind_name(int index);             // in the table of the kinds, or "UNKNOWN"
 Owned<precon> with_options(Owned<precon> p);  // for the kinds that begin with a matching
 
 // out = inv(M) in, where no preconditioner is the identity; out is not in. Relaxation kinds start from what their
 // output holds, so these clear it first: a Krylov method needs the same operator in every step.
 void precondition(vec& out, precon* p, const vec& in);
 void precondition_transposed(vec& out, precon* p, const vec& in);
+
+// Refuses a matrix that is not real, square and finite.
+void admit_real_matrix(const smat& a, const char* kind);
 
 inline const char* name_of(const precon* p) { return p ? p->name : "no"; }
 

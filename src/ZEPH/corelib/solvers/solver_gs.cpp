@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "ZEPH/corelib/matrices/row_products.hpp"
 #include "ZEPH/corelib/solvers/krylov.hpp"
 
 namespace veldris::zeph {
@@ -74,6 +75,64 @@ void sweep_forward_and_back(const smat& matrix, vec& x, const vec& b) {
     if (a.symmetric) return sweep_upper_triangle(a, x.v, b.v);
     sweep_forward(matrix, x, b, 0, a.rows);
     for (Index i = a.rows; i-- > 0;) relax(a, i, x.v, b.v[i]);
+}
+
+SymmetricSweeps::SymmetricSweeps(const smat& matrix) : inverse_diagonal_(matrix.m), ahead_(matrix.m) {
+    const Csr<double> a = real_view(matrix);
+    lower_.adjacent.resize(a.rows);
+    upper_.adjacent.resize(a.rows);
+    CsrBuilder<double> below(a.rows, a.cols, false, a.entries() / 2), above(a.rows, a.cols, false, a.entries() / 2);
+    for (Index i = 0; i < a.rows; ++i) {
+        const double inverse = inverse_diagonal_[i] = 1 / a.value_or_zero(a.find(i, i));
+        if (!is_finite(inverse)) refuse("Gauss-Seidel cannot divide by the diagonal entry of row %u.", i);
+        for (Index k : a.row(i)) {
+            const Index j = a.columns[k];
+            const double value = inverse * a.values[k];
+            if (j + 1 == i)
+                lower_.adjacent[i] += value;
+            else if (j == i + 1)
+                upper_.adjacent[i] += value;
+            else if (j != i)
+                (j < i ? below : above).add(j, value);
+        }
+        below.end_row();
+        above.end_row();
+    }
+    lower_.others = below.finish();
+    upper_.others = above.finish();
+}
+
+template <int step>
+void SymmetricSweeps::sweep(const HalfRows& behind, double* x, const double* b) {
+    const Csr<double> others = view<double>(*behind.others);
+    const double *adjacent = behind.adjacent.data(), *inverse = inverse_diagonal_.data();
+    double* ahead = ahead_.data();
+    double last = 0;
+    for (size_t left = others.rows, i = step > 0 ? 0 : left - 1; left > 0; --left, i += step) {
+        const double far = row_product(others, i, x), near = adjacent[i] * last;
+        last = x[i] = inverse[i] * b[i] - ahead[i] - far - near;
+        ahead[i] = far + near;
+    }
+}
+
+void SymmetricSweeps::run(vec& x, const vec& b, int count, vec* residual) {
+    const Index n = ahead_.size();
+    if (is_zero(x)) {
+        std::ranges::fill(ahead_, 0);
+    } else {
+        for_each_row_product(view<double>(*upper_.others), x.v, [&](Index i, double far) {
+            ahead_[i] = i + 1 < n ? far + upper_.adjacent[i] * x.v[i + 1] : far;
+        });
+    }
+    do {
+        sweep<+1>(lower_, x.v, b.v);
+        sweep<-1>(upper_, x.v, b.v);
+    } while (--count > 0);
+    if (!residual) return;
+    for_each_row_product(view<double>(*lower_.others), x.v, [&](Index i, double far) {
+        const double below = i > 0 ? far + lower_.adjacent[i] * x.v[i - 1] : far;
+        residual->v[i] = b.v[i] - (below + x.v[i] + ahead_[i]) / inverse_diagonal_[i];
+    });
 }
 
 }  // namespace veldris::zeph

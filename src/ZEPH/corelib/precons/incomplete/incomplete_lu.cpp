@@ -2,6 +2,7 @@
 
 #include "ZEPH/corelib/orderings/fill_reducing.hpp"
 #include "ZEPH/corelib/precons/matched_matrix.hpp"
+#include "ZEPH/corelib/solvers/precons.hpp"
 
 namespace veldris::zeph {
 namespace {
@@ -35,10 +36,8 @@ void sweep_up(Csr<double> upper, const double* inverse_pivots, double* x, Output
 }  // namespace
 
 void admit_to_lu(const smat& a, const char* kind) {
-    if (a.is_complex || (!a.a && a.ia[a.m] > 0)) refuse("%s needs a real matrix.", kind);
-    if (a.m != a.n) refuse("%s needs a square matrix.", kind);
+    admit_real_matrix(a, kind);
     if (a.sym) refuse("%s needs a matrix in general storage.", kind);
-    if (!all_finite(a.a, a.ia[a.m])) refuse("%s: the matrix has entries that are not finite.", kind);
 }
 
 Owned<smat> preordered_for_lu(const smat& a, precon_options& options) {

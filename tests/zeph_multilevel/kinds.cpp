@@ -1,0 +1,233 @@
+// The five kinds as preconditioners: how fast they converge, and what they make of unusual matrices.
+#include <omp.h>
+
+#include <numeric>
+
+#include "fixtures.hpp"
+
+namespace {
+
+std::vector<Held<precon>> all_kinds() {
+    std::vector<Held<precon>> kinds;
+    for (const char* name : {"AML", "AMG", "SMAGGR", "BLOCKLU", "BLOCKGS"})
+        kinds.emplace_back(precon_new_by_name(name));
+    for (Held<precon>& p : deep_kinds()) kinds.push_back(std::move(p));
+    kinds.push_back(deep_amg(2));
+    kinds.emplace_back(precon_blocklu_create_param(2, nullptr));
+    kinds.emplace_back(precon_block_gs_create_param(4, nullptr, ZEPH_RELAX_SGS, 1));
+    return kinds;
+}
+
+harness::Problem banded(int n, double below, double diagonal, double above) {
+    std::vector<harness::Entry> entries;
+    for (int i = 0; i < n; ++i) {
+        entries.push_back({i, i, diagonal + i % 3});
+        if (i > 0 && below != 0) entries.push_back({i, i - 1, below});
+        if (i > 0 && above != 0) entries.push_back({i - 1, i, above});
+    }
+    return harness::from_entries(11, n, entries);
+}
+
+TEST(Multigrid, TakesFewStepsOnDiffusionProblems) {
+    const struct {
+        const char* name;
+        harness::Problem problem;
+        int block_size, amg_steps, smaggr_steps;
+    } cases[] = {
+        {"square", laplacian(100, 100), 1, 6, 10},
+        {"cube", laplacian(24, 24, 24), 1, 6, 12},
+        {"anisotropic", diffusion(200, [](int, int, bool along_y) { return along_y ? 0.01 : 1; }), 1, 9, 17},
+        {"chessboard", chessboard(200), 1, 13, 42},
+        {"pairs", in_pairs(laplacian(16, 16, 16)), 2, 8, 12},
+    };
+    for (const auto& c : cases)
+        for (const auto& a : {as_stored(c.problem), in_full(c.problem)})
+            for (const auto& [p, most] : {std::pair(deep_amg(c.block_size), c.amg_steps),
+                                          std::pair(deep_smaggr(c.block_size), c.smaggr_steps)}) {
+                SCOPED_TRACE(testing::Message() << c.name << ", " << p->name << ", sym " << a->sym);
+                ASSERT_EQ(set_up(p, a), 1);
+                EXPECT_GE(hierarchy_of(p).nlevels, 3);
+                const Outcome outcome = solve("PCG", *a, random_values(a->m), {.p = p.get()});
+                EXPECT_LE(outcome.count, most);
+                EXPECT_LT(outcome.true_relres, 1e-8);
+            }
+}
+
+TEST(Multigrid, AmlConvergesAndIsExactWithoutDropping) {
+    const auto a = as_stored(laplacian(100, 100));
+    const auto p = deep_aml(), exact = deep_aml(0);
+    ASSERT_TRUE(set_up(p, a) && set_up(exact, a));
+    const Values x = random_values(a->m);
+    const Outcome outcome = solve("PCG", *a, x, {.p = p.get()});
+    EXPECT_LE(outcome.count, 35);
+    EXPECT_LT(outcome.true_relres, 1e-8);
+    EXPECT_EQ(hierarchy_of(exact).nlevels, 5);
+    EXPECT_THAT(applied(exact, times(*a, x)), near(x, 1e-10));
+}
+
+TEST(Multigrid, ServesEveryKrylovMethod) {
+    const auto a = in_full(chessboard(48));
+    for (const Held<precon>& p : deep_kinds()) {
+        ASSERT_EQ(set_up(p, a), 1);
+        for (const char* method : {"PCG", "BICGSTAB", "GMRES", "GMRESDR", "SQMR"})
+            EXPECT_LT(solve(method, *a, random_values(a->m), {.p = p.get()}).true_relres, 1e-6)
+                << p->name << ", " << method;
+    }
+}
+
+TEST(Multigrid, ACycleKeepsTheSolutionAndHasTheSameBitsOnAnyThreads) {
+    const auto a = in_full(laplacian(200, 200));
+    const Values x = random_values(a->m), b = times(*a, x), zeros(a->m);
+    for (const Held<precon>& p : deep_kinds()) {
+        SCOPED_TRACE(p->name);
+        std::vector<Values> results;
+        for (const int threads : {1, 3}) {
+            omp_set_num_threads(threads);
+            ASSERT_EQ(set_up(p, a), 1);
+            results.push_back(applied(p, b));
+        }
+        EXPECT_TRUE(results[0] == results[1]);
+        EXPECT_THAT(applied(p, b, x), near(x, 1e-11));
+        EXPECT_TRUE(applied(p, zeros) == zeros);
+    }
+}
+
+TEST(Multigrid, SmaggrIsSymmetric) {
+    const auto a = as_stored(chessboard(40));
+    const auto p = deep_smaggr();
+    ASSERT_EQ(set_up(p, a), 1);
+    const Values u = random_values(a->m, 1), v = random_values(a->m, 2);
+    const auto form = [&](const Values& left, const Values& right) {
+        return std::inner_product(left.begin(), left.end(), applied(p, right).begin(), 0.0);
+    };
+    EXPECT_NEAR(form(u, v), form(v, u), 1e-12 * form(u, u));
+    EXPECT_EQ(values_of(*Held<vec>(precon_solve_trans(nullptr, p.get(), vector_of(u).get()))), applied(p, u));
+}
+
+// Each record is set up again and again, for other orders.
+TEST(AllKinds, SolveUnusualMatrices) {
+    const std::pair<const char*, Held<smat>> cases[] = {
+        {"order 1", matrix_of({{3}})},
+        {"diagonal", as_stored(banded(600, 0, 1, 0))},
+        {"lower", as_stored(banded(600, -1, 2, 0))},
+        {"upper", as_stored(banded(600, 0, 2, -1))},
+        {"order 10,001", as_stored(laplacian(73, 137))},
+        {"negative definite", Grid{.side = 30, .scale = -1}.matrix()},
+        {"no boundary condition", in_full(diffusion(
+                                      30, [](int, int, bool) { return 1; }, false))},
+    };
+    for (const Held<precon>& p : all_kinds())
+        for (const auto& [name, a] : cases) {
+            SCOPED_TRACE(testing::Message() << p->name << ", " << name);
+            const Held<smat> before(smat_copy(a.get()));
+            ASSERT_EQ(set_up(p, a), 1);
+            EXPECT_LT(solve("GMRES", *a, times(*a, random_values(a->m)), {.p = p.get()}).true_relres, 1e-6);
+            EXPECT_TRUE(smat_equal(a.get(), before.get()));
+        }
+}
+
+TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
+    const auto good = Grid{20}.matrix(), with_nan = Grid{20}.matrix();
+    with_nan->a[77] = NAN;
+    const auto complex = Grid{.side = 20, .type = SMAT_COMPLEX_GENERAL}.matrix(),
+               wide = matrix_of({{1, 0, 2}, {0, 1, 0}});
+    for (const Held<precon>& p : all_kinds())
+        for (const Held<smat>* bad : {&with_nan, &complex, &wide}) {
+            SCOPED_TRACE(p->name);
+            ASSERT_EQ(set_up(p, good), 1);
+            EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, *bad), 0); }), HasSubstr("ERROR"));
+        }
+}
+
+TEST(Multigrid, RefusesToDivideByZero) {
+    const auto a = as_stored(harness::coupled_pairs(15, 15));
+    for (const Held<precon>& p : {deep_smaggr(), deep_aml()}) {
+        EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("cannot divide"));
+        EXPECT_EQ(hierarchy_of(p).nlevels, 0);
+    }
+    const auto pairs = in_full(in_pairs(laplacian(20, 20)));
+    for (uint32_t i = 0; i < pairs->m; ++i)
+        for (uint32_t k = pairs->ia[i]; k < pairs->ia[i + 1]; ++k)
+            if (pairs->ja[k] / 2 == i / 2) pairs->a[k] = 8;
+    EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(deep_amg(2), pairs), 0); }), HasSubstr("is singular"));
+}
+
+TEST(Multigrid, BoundsItsParameters) {
+    const auto a = Grid{41}.matrix();
+    for (const Held<precon>& p : {Held<precon>(precon_aml_create_param(9, 1, 0, 0, 0)),
+                                  Held<precon>(precon_smaggr_create_param(1, 9, 0, 1, 1, 0.08, 0.5, 0.6))}) {
+        ASSERT_EQ(set_up(p, a), 1);
+        EXPECT_EQ(hierarchy_of(p).nlevels, 5);
+    }
+    for (const int bs : {0, 2})
+        for (const Held<precon>& p : {deep_amg(bs), deep_smaggr(bs)})
+            EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 1); }), HasSubstr("WARNING: Block size"));
+}
+
+// Block relaxation by dense solves.
+Values relaxed(const Rows& a, const std::vector<int32_t>& sizes, const Values& b, int relaxation, double omega) {
+    Values y(b.size());
+    const auto step = [&](size_t k) {
+        const int first = std::accumulate(sizes.begin(), sizes.begin() + k, 0), size = sizes[k];
+        if (size == 0) return;
+        dmat* inverse = dmat_new(size, size);
+        Values rest(b.begin() + first, b.begin() + first + size);
+        for (int i = 0; i < size; ++i)
+            for (int j = 0; j < std::ssize(b); ++j) {
+                if (j >= first && j < first + size)
+                    inverse->a[i * size + j - first] = a[first + i][j];
+                else if (relaxation != ZEPH_RELAX_JAC)
+                    rest[i] -= a[first + i][j] * y[j];
+            }
+        dmat_invert(inverse);
+        for (int i = 0; i < size; ++i)
+            y[first + i] = (relaxation == ZEPH_RELAX_SOR ? omega : 1) *
+                           std::inner_product(rest.begin(), rest.end(), inverse->a + i * size, 0.0);
+        dmat_free(inverse);
+    };
+    for (size_t k = 0; k < sizes.size(); ++k) step(k);
+    if (relaxation == ZEPH_RELAX_SGS)
+        for (size_t k = sizes.size() - 1; k-- > 0;) step(k);
+    return y;
+}
+
+TEST(Blocks, AgreeWithDenseRelaxation) {
+    const auto a = Grid{.side = 7, .wind = 0.4}.matrix();
+    const Values b = random_values(49), old_output = random_values(49, 2);
+    const std::vector<int32_t> sizes{20, 0, 4, 25};
+    for (const int relaxation : {ZEPH_RELAX_GS, ZEPH_RELAX_JAC, ZEPH_RELAX_SGS, ZEPH_RELAX_SOR}) {
+        const Held<precon> p(precon_block_gs_create_param(4, sizes.data(), relaxation, 1.3));
+        EXPECT_EQ(p->name, std::string("BLOCK-") + relax_names[relaxation]);
+        const Values expected = relaxed(rows_of(*a), sizes, b, relaxation, 1.3);
+        for (const auto& [inner, tolerance] : {std::pair(10, 1e-12), std::pair(7, 2e-3)}) {
+            p->ipar[2] = inner;
+            ASSERT_EQ(set_up(p, a), 1);
+            EXPECT_THAT(applied(p, b, old_output), near(expected, tolerance)) << p->name << ", inner " << inner;
+        }
+    }
+    const Held<precon> given(precon_blocklu_create_param(4, sizes.data())), equal(precon_blocklu_create());
+    ASSERT_TRUE(set_up(given, a) && set_up(equal, a));
+    EXPECT_THAT(applied(given, b), near(relaxed(rows_of(*a), sizes, b, ZEPH_RELAX_GS, 1), 2e-3));
+    EXPECT_THAT(applied(equal, b), near(relaxed(rows_of(*a), {16, 16, 17}, b, ZEPH_RELAX_GS, 1), 2e-3));
+}
+
+TEST(Blocks, ReportBadParameters) {
+    const auto a = matrix_of({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
+    for (const std::vector<int32_t>& sizes : {std::vector<int32_t>{}, {2, 2}, {4, -1}, {1, 1, 1}})
+        for (const Held<precon>& p : {Held<precon>(precon_blocklu_create_param(sizes.size(), sizes.data())),
+                                      Held<precon>(precon_block_gs_create_param(sizes.size(), sizes.data(), 0, 1))})
+            EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("ERROR"));
+
+    const Held<precon> p(precon_block_gs_create_param(1, nullptr, 17, 1));
+    for (const auto& [inner, name] : {std::pair(11, "DIAG"), std::pair(99, "UNKNOWN")}) {
+        p->ipar[2] = inner;
+        EXPECT_THAT(log_of([&] { set_up(p, a); }),
+                    HasSubstr(std::string("Preconditioner ") + name + " not supported."));
+    }
+    EXPECT_THAT(log_of([&] {
+                    EXPECT_THAT(applied(p, {1, 1, 1}, {4, 5, 6}), ElementsAre(4, 5, 6));
+                }),
+                HasSubstr("Unknown method."));
+}
+
+}  // namespace
