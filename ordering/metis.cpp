@@ -237,9 +237,11 @@ GraphPartition partition_with_metis(const Graph& graph, int parts) {
     parts = std::min(parts, n / 2);
     if (parts < 2) return partition;
     const MetisTurn turn(graph);
-    check(METIS_PartGraphKway(&n, &constraints, unwritten(graph.start), unwritten(graph.adjacent), nullptr, nullptr,
-                              nullptr, &parts, nullptr, nullptr, nullptr, &partition.cut, partition.part.data()),
-          graph);
+    const int status =
+        METIS_PartGraphKway(&n, &constraints, unwritten(graph.start), unwritten(graph.adjacent), nullptr, nullptr,
+                            nullptr, &parts, nullptr, nullptr, nullptr, &partition.cut, partition.part.data());
+    // A lack of memory while it cuts the coarsest graph comes back as an error of no particular kind.
+    check(status == METIS_ERROR ? METIS_ERROR_MEMORY : status, graph);
     return partition;
 }
 
