@@ -132,6 +132,12 @@ TEST(SymmetricMatchings, TheGreedyOnesFollowTheirRules) {
     }
 }
 
+TEST(Equilibration, EntriesThatAreNotFiniteTakeNoPart) {
+    const Own a = matrix({{4, INFINITY, 0}, {INFINITY, 16, 0}, {0, 0, INFINITY}}, SMAT_SYMMETRIC);
+    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near(Values{0.5, 0.25, 1}));
+    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, nullptr))), Near(Values{0.5, 0.25, 1}));
+}
+
 TEST(Equilibration, SmallCasesHaveTheirFactors) {
     const Own a = matrix({{4, 12, 0}, {12, 9, 0}, {0, 0, zero}}, SMAT_SYMMETRIC);
     const Own match = perm_new(3);
