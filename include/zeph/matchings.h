@@ -23,7 +23,8 @@ void smat_unsym_reordering_mps(const smat* A, perm* match, vec* c, vec* r);
 void smat_unsym_reordering_mps_ps(const smat* A, perm* match, vec* r, vec* c, int warm);
 /* The largest sum of the real values of G, of any shape and in general storage, with duals u[i] + v[j] >= g(i, j) and
  * equality where matched. An empty row has u = -DBL_MAX. Each row that finds no column gives a warning; unless G is
- * square, a column without a row gets -1. With `warm` the search starts from v. */
+ * square, a column without a row gets -1. Where not all rows find one, the sum is the largest for those that do.
+ * Differences below 1e-12 count as ties. With `warm` the search starts from v. */
 void smat_maxmatching(const smat* G, perm* match, vec* u, vec* v, int warm);
 /* Not available: logs an error and changes nothing. */
 void smat_unsym_reordering_mc64(const smat* A, perm* match, vec* r, vec* c);
@@ -38,8 +39,8 @@ int smat_symmatch_greedy(const smat* A, perm* match, bitvec* pair_members, vec* 
  * with the bound 1e-16. The logged numbers include singles that an earlier row took after all. */
 int smat_symmatch_greedy2(const smat* A, perm* match, bitvec* pair_members, vec* scale);
 /* The matching of the largest product, its cycles cut into pairs; an odd cycle leaves a single. No scaled entry is
- * above 1, and the matched ones are 1, unless that takes extreme factors: the scaling is then that of smat_equilibrate.
- */
+ * above 1. The matched ones are 1, unless the matrix is structurally singular. Where that would take extreme factors,
+ * the scaling is that of smat_equilibrate. */
 int smat_symmatch_mps(const smat* A, perm* match, bitvec* pair_members, vec* scale);
 /* The same for the largest sum of a real symmetric G that must have general storage: u[i] + u[j] >= g(i, j), v = u. */
 int smat_symmatch_msd(const smat* G, perm* match, bitvec* pair_members, vec* u, vec* v);
