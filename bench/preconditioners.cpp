@@ -53,6 +53,8 @@ double entries_of_levels(const aml& hierarchy) {
     return entries;
 }
 
+double entries_of_inverse_factor(const precon& p) { return (*static_cast<smat**>(p.M))->nnz; }
+
 // clang-format off
 const Candidate table[] = {
     {"DIAG", Takes::any_matrix, "BICGSTAB", precon_diag_create},
@@ -75,6 +77,13 @@ const Candidate table[] = {
     {"MILDLT", Takes::upper_triangle, "SQMR", multilevel, multilevel_entries},
 
     // Approximate inverses
+    {"SPAIONE", Takes::any_matrix, "BICGSTAB", precon_spaione_create},
+    {"SPAINDIAG", Takes::any_matrix, "BICGSTAB", precon_spaindiag_create},
+    {"XFSAI", Takes::symmetric_matrix, "PCG", precon_xfsai_create, entries_of_inverse_factor},
+    {"XFSAI/1", Takes::symmetric_matrix, "PCG",
+     [] { return precon_xfsai_create_param(nullptr, nullptr, 1, 0, XFSAI_LSQR, 0, 1, 0.5, 1e-4); },
+     entries_of_inverse_factor},
+    {"MFSAI", Takes::symmetric_matrix, "PCG", precon_mfsai_create, entries_of_inverse_factor},
 
     // Multigrid
     {"AMG", Takes::any_matrix, "PCG", [] { return precon_amg_create_param(25, 200, 1, 1, 1, 0.5); },

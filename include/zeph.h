@@ -15,6 +15,7 @@
 #include "zeph/factors.h"
 #include "zeph/ildlt.h"
 #include "zeph/ilu.h"
+#include "zeph/inverses.h"
 #include "zeph/linop.h"
 #include "zeph/lsqr.h"
 #include "zeph/matchings.h"

@@ -115,10 +115,6 @@ ZEPH_PRECON_KIND(augblock);
 ZEPH_PRECON_KIND(cp_direct);
 ZEPH_PRECON_KIND(schilders);
 ZEPH_PRECON_KIND(mps_diag);
-ZEPH_PRECON_KIND(spaione);
-ZEPH_PRECON_KIND(spaindiag);
-ZEPH_PRECON_KIND(xfsai);
-ZEPH_PRECON_KIND(mfsai);
 
 VELDRIS_END_C
 #endif

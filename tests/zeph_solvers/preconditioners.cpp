@@ -78,11 +78,8 @@ TEST(Preconditioner, TheIdentityCopiesEitherKindBothWays) {
 TEST(Preconditioner, WhatIsNotAvailableSaysSo) {
     const auto a = Grid{2}.matrix();
     const auto b = vector_of(Values(4, 1));
-    const Held<precon> diagonal(precon_diag_create()), mfsai(precon_mfsai_create());
-    EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(mfsai.get(), a.get()), 0); }),
-                HasSubstr("MFSAI is not available!"));
+    const Held<precon> diagonal(precon_diag_create());
     EXPECT_THAT(log_of([&] { preconditioner("BAINV", *a); }), HasSubstr("ERROR: BAINV is not available!"));
-    EXPECT_EXIT(precon_solve(nullptr, mfsai.get(), b.get()), testing::ExitedWithCode(1), "");
     EXPECT_DEATH(precon_solve_trans(nullptr, diagonal.get(), b.get()), "doesn't support transposed solution");
     EXPECT_DEATH(precon_solve(nullptr, diagonal.get(), b.get()), "precon->M != NULL");
 }

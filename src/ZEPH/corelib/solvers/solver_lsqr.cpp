@@ -25,27 +25,50 @@ namespace {
 
 constexpr Source here{"src/ZEPH/corelib/solver_lsqr"};
 
+// std::hypot at a tenth of the price.
+double length(double a, double b) { return b == 0 ? std::abs(a) : modulus(Complex(a, b)); }
+
+// An approximate inverse brings a problem of a dozen unknowns for each row. Vectors as short as these get plain loops.
+constexpr Index few = 64;
+
+template <class Term>
+double sum_of(Index count, Term term) {
+    if (count > few) return sum_over(count, term);
+    double even = 0, odd = 0;
+    for (size_t i = 1; i < count; i += 2) {
+        even += term(i - 1);
+        odd += term(i);
+    }
+    return count % 2 ? even + odd + term(count - 1) : even + odd;
+}
+
 // Golub and Kahan's process: beta u = A v - alpha u, then alpha v = A' u - beta v.
 class Bidiagonalization {
 public:
-    Bidiagonalization(const linop& op, bool transposed, const vec& b, Index columns)
-        : u_(copy(b)), v_(zero_vec(columns)), op_(op), transposed_(transposed) {
+    // u holds b, and v zeros.
+    Bidiagonalization(const linop& op, bool transposed, vec u, vec v) : u_(u), v_(v), op_(op), transposed_(transposed) {
         next_v();
     }
 
     void step() {
-        product(transposed_, *u_, *v_, -alpha);
+        product(transposed_, u_, v_, -alpha);
         next_v();
     }
 
-    const vec& v() const { return *v_; }
+    const vec& v() const { return v_; }
     double alpha = 0, beta = 0;
 
 private:
     static double normalise(vec& x) {
-        const double length = norm(x);
-        if (length > 0) for_each_index(x.n, [x = x.v, length](size_t i) { x[i] /= length; });
-        return length;
+        const double squares = x.n <= few ? sum_of(x.n, [x = x.v](size_t i) { return x[i] * x[i]; }) : 0;
+        if (squares > 1e-290 && squares < 1e290) {
+            const double size = std::sqrt(squares), inverse = size * (1 / squares);  // side by side
+            for (double& entry : entries<double>(x)) entry *= inverse;
+            return size;
+        }
+        const double size = norm(x);
+        if (size > 0) for_each_index(x.n, [x = x.v, size](size_t i) { x[i] /= size; });
+        return size;
     }
 
     void product(bool transposed, vec& y, const vec& x, double kept) const {
@@ -53,13 +76,13 @@ private:
     }
 
     void next_v() {
-        beta = normalise(*u_);
+        beta = normalise(u_);
         if (beta == 0) return;
-        product(!transposed_, *v_, *u_, -beta);
-        alpha = normalise(*v_);
+        product(!transposed_, v_, u_, -beta);
+        alpha = normalise(v_);
     }
 
-    Owned<vec> u_, v_;
+    vec u_, v_;
     const linop& op_;
     bool transposed_;
 };
@@ -68,12 +91,12 @@ private:
 class SolutionNorm {
 public:
     double next(double rho, double theta, double phi) {
-        const double pending = c_ * rho, right_side = phi - s_ * rho * z_, gamma = std::hypot(pending, theta);
-        const double estimate = std::hypot(settled_, right_side / pending);
+        const double pending = c_ * rho, right_side = phi - s_ * rho * z_, gamma = length(pending, theta);
+        const double estimate = length(settled_, right_side / pending);
         c_ = pending / gamma;
         s_ = theta / gamma;
         z_ = right_side / gamma;
-        settled_ = std::hypot(settled_, z_);
+        settled_ = length(settled_, z_);
         return estimate;
     }
     double settled() const { return settled_; }  // without the last entry
@@ -84,9 +107,15 @@ private:
 
 class Lsqr {
 public:
-    Lsqr(const linop& op, bool transposed, vec& x, const vec& b, const LsqrOptions& options, LsqrResults& results)
-        : x_(x), options_(options), out_(results), process_(op, transposed, b, x.n) {
+    // The work vector holds zeros for v and w, and then b.
+    Lsqr(const linop& op, bool transposed, vec& x, const vec& work, const LsqrOptions& options, LsqrResults& results)
+        : x_(x),
+          options_(options),
+          out_(results),
+          process_(op, transposed, part(work, 2 * x.n, work.n - 2 * x.n), part(work, 0, x.n)),
+          w_(part(work, x.n, x.n)) {
         clear(x);
+        copy(w_, process_.v());
         out_ = {
             0, 0, b_norm_, b_norm_, 0, 0, process_.alpha * b_norm_, 0, out_.var ? zero_vec(x.n).release() : nullptr};
     }
@@ -114,28 +143,32 @@ private:
         const double old_alpha = process_.alpha, damp = options_.damp;
         process_.step();
         const double alpha = process_.alpha, beta = process_.beta;
-        out_.anorm = std::hypot(out_.anorm, std::hypot(old_alpha, beta, damp));
+        out_.anorm = length(out_.anorm, length(length(old_alpha, beta), damp));
 
         // One rotation eliminates the damping, a second the entry below the diagonal.
-        const double damped = std::hypot(rho_bar_, damp);
-        damping_residual_ = std::hypot(damping_residual_, damp / damped * phi_bar_);
+        const double damped = length(rho_bar_, damp);
+        if (damp != 0) damping_residual_ = length(damping_residual_, damp / damped * phi_bar_);
         phi_bar_ *= rho_bar_ / damped;
-        const double rho = std::hypot(damped, beta), c = damped / rho, s = beta / rho;
+        const double rho = length(damped, beta), c = damped / rho, s = beta / rho;
         const double theta = s * alpha, phi = c * phi_bar_;
         rho_bar_ = -c * alpha;
         phi_bar_ *= s;
 
-        inverse_norm_ = std::hypot(inverse_norm_, norm(*w_) / rho);
         if (out_.var)
             for_each_index(x_.n,
-                           [var = out_.var->v, w = w_->v, rho](size_t i) { var[i] += squared_modulus(w[i] / rho); });
-        axpby(x_, 1.0, x_, phi / rho, *w_);
-        axpby(*w_, 1.0, process_.v(), -theta / rho, *w_);
+                           [var = out_.var->v, w = w_.v, rho](size_t i) { var[i] += squared_modulus(w[i] / rho); });
+        const double w_squares =
+            sum_of(x_.n, [x = x_.v, w = w_.v, v = process_.v().v, step = phi / rho, kept = -theta / rho](size_t i) {
+                const double direction = std::exchange(w[i], v[i] + kept * w[i]);
+                x[i] += step * direction;
+                return direction * direction;
+            });
+        inverse_norm_ = length(inverse_norm_, std::sqrt(w_squares) / rho);
 
         out_.xnorm = x_norm_.next(rho, theta, phi);
         out_.acond = out_.anorm * inverse_norm_;
         out_.arnorm = alpha * std::abs(s * phi);
-        out_.r2norm = std::hypot(phi_bar_, damping_residual_);
+        out_.r2norm = length(phi_bar_, damping_residual_);
         const double r1_square = squared_modulus(out_.r2norm) - squared_modulus(damp * x_norm_.settled());
         out_.r1norm = damp == 0 ? out_.r2norm : std::copysign(std::sqrt(std::abs(r1_square)), r1_square);
     }
@@ -180,7 +213,7 @@ private:
     LsqrResults& out_;
     Bidiagonalization process_;
     const double b_norm_ = process_.beta;
-    Owned<vec> w_ = copy(process_.v());  // the next direction of x
+    vec w_;  // the next direction of x
     double rho_bar_ = process_.alpha, phi_bar_ = b_norm_;
     double damping_residual_ = 0, inverse_norm_ = 0;
     SolutionNorm x_norm_;
@@ -197,10 +230,13 @@ void print_heading(const linop& op, bool transposed, const LsqrOptions& options,
 }  // namespace
 
 void least_squares(const linop& op, bool transposed, vec& x, const vec& b, const LsqrOptions& options,
-                   LsqrResults& results) {
+                   LsqrResults& results, LsqrWorkspace& workspace) {
     here.require(!x.is_complex && !b.is_complex, "b->is_complex == 0");
     if (options.printing) print_heading(op, transposed, options, results.var);
-    Lsqr(op, transposed, x, b, options, results).run();
+    Scratch<double>& work = workspace.values;
+    work.assign(2 * size_t(x.n), 0);
+    work.insert(work.end(), b.v, b.v + b.n);
+    Lsqr(op, transposed, x, borrow(work.data(), checked_count(work.size())), options, results).run();
 }
 
 }  // namespace veldris::zeph
@@ -221,5 +257,6 @@ void lsqr_free(LsqrOptions* param, LsqrResults* output) {
 }
 
 void lsqr(const smat* A, int trans, vec* x, const vec* b, const LsqrOptions* param, LsqrResults* output) {
-    least_squares(as_operator(*A), trans, *x, *b, *param, *output);
+    LsqrWorkspace workspace;
+    least_squares(as_operator(*A), trans, *x, *b, *param, *output, workspace);
 }

@@ -103,5 +103,6 @@ void lsqr_rs(const smat* A, int trans, vec* x, const vec* b, const LsqrOptions* 
     here.require(Index(rs->col_cnt) == x->n, "rs->col_cnt == x->n");
     SubMatrix sub{*A, *rs};
     const linop op{A->m, A->n, &sub, "A(R, C)", operator_entry<multiply_sub>, operator_entry<multiply_sub_transposed>};
-    least_squares(op, trans, *x, *b, *param, *output);
+    LsqrWorkspace workspace;
+    least_squares(op, trans, *x, *b, *param, *output, workspace);
 }

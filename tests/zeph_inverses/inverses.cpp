@@ -1,0 +1,242 @@
+#include <omp.h>
+
+#include <thread>
+
+#include "models.hpp"
+#include "zeph_solvers/systems.hpp"
+#include "zeph_system.hpp"
+
+namespace {
+
+using harness::ZephSystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct Fsai {
+    int exponent = 2, pattern = XFSAI_MATRIX_EXPONENT, solution = XFSAI_LSQR;
+    double drop = 0, fill = 1;
+    bitvec* blocks = nullptr;
+    perm* first = nullptr;
+
+    precon* operator()() const {
+        return precon_xfsai_create_param(blocks, first, exponent, pattern, solution, drop, fill, 0.5, 1e-4);
+    }
+};
+
+precon* dense_spaione() {
+    precon* p = precon_spaione_create();
+    p->setup = precon_spaione_setup_dense;
+    return p;
+}
+
+using Create = std::function<precon*()>;
+const std::pair<const char*, Create> each_kind[] = {{"SPAIONE", precon_spaione_create},
+                                                    {"SPAIONE, dense", dense_spaione},
+                                                    {"SPAINDIAG", precon_spaindiag_create},
+                                                    {"XFSAI", precon_xfsai_create},
+                                                    {"MFSAI", precon_mfsai_create}};
+
+Held<precon> set_up(const Create& create, smat* a) {
+    Held<precon> p(create());
+    EXPECT_EQ(precon_setup(p.get(), a), 1);
+    return p;
+}
+
+Values applied(const Held<precon>& p, const Values& b) {
+    return values_of(*Held<vec>(precon_solve(nullptr, p.get(), vector_of(b).get())));
+}
+
+ZephSystem general(const harness::Problem& problem) { return ZephSystem(harness::in_general_storage(problem)); }
+
+// Of row i of L, with the diagonal.
+std::vector<uint32_t> columns_of(const Held<precon>& p, uint32_t i) {
+    const smat* l = *static_cast<smat**>(p->M);
+    return {l->ja + l->ia[i], l->ja + l->ia[i + 1]};
+}
+
+using Marks = std::unique_ptr<bitvec, decltype([](bitvec* marks) { bitvec_release(marks); })>;
+using Indices = std::unique_ptr<perm, decltype([](perm* p) { perm_free(p); })>;
+
+Marks marks_of(std::string_view rows) {  // '1' for a single row
+    Marks marks(bitvec_new(rows.size()));
+    for (size_t i = 0; i < rows.size(); ++i) marks->words[i / 32] |= uint32_t(rows[i] == '1') << i % 32;
+    return marks;
+}
+
+TEST(Inverses, SmallMatricesAreInverted) {
+    const auto diagonal = matrix_of({{-2, 0, 0}, {0, 3, 0}, {0, 0, -5}});
+    for (const auto& [name, create] : each_kind)
+        EXPECT_THAT(applied(set_up(create, diagonal.get()), {-2, 6, 5}), near({1, 2, -1})) << name;
+
+    const auto full = matrix_of({{4, 1, -2}, {3, 5, 1}, {1, -1, 6}});
+    const auto p = set_up(dense_spaione, full.get());
+    EXPECT_THAT(applied(p, {4, 3, 1}), near({1, 0, 0}));
+    EXPECT_THAT(values_of(*Held<vec>(precon_solve_trans(nullptr, p.get(), vector_of({4, 1, -2}).get()))),
+                near({1, 0, 0}));
+}
+
+TEST(Inverses, AFullPatternGivesTheExactFactor) {
+    const ZephSystem grid = general(harness::renumbered(harness::laplacian(7, 7)));
+    const ZephSystem pairs = general(harness::coupled_pairs(4, 4));
+    const struct {
+        const ZephSystem& system;
+        Create create;
+        double tolerance;
+    } cases[] = {{grid, Fsai{0, 0, XFSAI_QR}, 1e-10},
+                 {grid, Fsai{0, 0, XFSAI_RESTRICTED_LSQR}, 1e-3},
+                 {grid, Fsai{0, 0, XFSAI_LSQR}, 1e-3},
+                 {grid, Fsai{0, 0, XFSAI_SUB_ITERATIVE}, 1e-3},
+                 {grid, Fsai{0, 0, XFSAI_SUB_DIRECT}, 1e-10},
+                 {grid, [] { return precon_mfsai_create_param(0, nullptr, nullptr, 4, 0, 0, 0, 1, 0.5, 1e-4); }, 1e-3},
+                 {grid, Fsai{2, XFSAI_SYMBOLIC_INVERSE, XFSAI_QR}, 1e-10},
+                 {pairs, Fsai{0, 0, XFSAI_QR}, 1e-10}};
+    for (const auto& c : cases) {
+        precon_solve(c.system.x(), set_up(c.create, c.system.a()).get(), c.system.b());
+        EXPECT_LT(c.system.residual(), c.tolerance) << "case " << &c - cases;
+    }
+}
+
+TEST(Inverses, PatternsFollowTheirParameters) {
+    const auto a = Grid{5}.matrix();
+    const auto row_18 = [&](Fsai kind) { return columns_of(set_up(kind, a.get()), 18); };
+    EXPECT_THAT(row_18({.exponent = 1}), ElementsAre(13, 17, 18));
+    EXPECT_THAT(row_18({.fill = 9}), ElementsAre(8, 12, 13, 14, 16, 17, 18));
+    EXPECT_THAT(row_18({}), ElementsAre(12, 13, 14, 17, 18));  // the four largest
+    EXPECT_THAT(row_18({.drop = 1}), ElementsAre(13, 17, 18));
+    EXPECT_THAT(row_18({.exponent = 3, .fill = 9}), ElementsAre(3, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18));
+    EXPECT_THAT(row_18({.pattern = XFSAI_APPROXIMATE_SYMBOLIC_INVERSE}),
+                ElementsAre(8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18));
+
+    const Indices first(perm_new(25));
+    for (int i = 0; i < 25; ++i) first->p[i] = std::max(i - 3, 0);
+    EXPECT_THAT(row_18({.exponent = 0, .first = first.get()}), ElementsAre(15, 16, 17, 18));
+    EXPECT_THAT(row_18({.fill = 9, .first = first.get()}), ElementsAre(16, 17, 18));
+
+    const Marks marks = marks_of("1111111001111110000011111");
+    const auto paired = set_up(Fsai{.fill = 9, .blocks = marks.get()}, a.get());
+    EXPECT_THAT(columns_of(paired, 17), ElementsAre(7, 8, 11, 12, 13, 15, 16, 17));
+    EXPECT_THAT(columns_of(paired, 18), ElementsAre(7, 8, 11, 12, 13, 15, 16, 18));
+    EXPECT_THAT(columns_of(paired, 19), ElementsAre(9, 13, 14, 17, 18, 19));  // what the odd run leaves is single
+}
+
+TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
+    const struct {
+        Rows a;
+        const char *marks, *marks_after;
+        int pairs, bad, perturbed;
+    } cases[] = {{{{2, 0, 0}, {0, 0, 1}, {0, 1, 0}}, "111", "100", 1, 0, 0},
+                 {{{2, 0}, {0, 1e-9}}, "11", "11", 0, 0, 1},
+                 {{{1e-9, 0, 0}, {0, 0, 1}, {0, 1, 0}}, "100", "100", 1, 0, 1},
+                 {{{0, 0, 1, 0}, {0, 0, 0, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}}, "1111", "0000", 2, 2, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto a = matrix_of(c.a);
+        const Marks marks = marks_of(c.marks);
+        Held<precon> p;
+        EXPECT_THAT(log_of([&] { p = set_up(Fsai{.blocks = marks.get()}, a.get()); }),
+                    testing::AllOf(HasSubstr("of 2x2 pivots:         " + std::to_string(c.pairs)),
+                                   HasSubstr("of bad 2x2 pivots:     " + std::to_string(c.bad)),
+                                   HasSubstr("of perturbed 1x1:      " + std::to_string(c.perturbed))));
+        EXPECT_EQ(marks->words[0], marks_of(c.marks_after)->words[0]);
+        for (double entry : applied(p, Values(a->m, 1))) EXPECT_TRUE(std::isfinite(entry));
+    }
+}
+
+TEST(Inverses, AColumnThatFailsIsThatOfDiag) {
+    const auto exchange = matrix_of({{0, 1}, {1, 0}}), singular = matrix_of({{4, 0, 0}, {0, 0, 0}, {0, 0, 2}});
+    EXPECT_EQ(applied(set_up(dense_spaione, singular.get()), {4, 1, 2}), (Values{1, 0, 1}));
+    EXPECT_EQ(applied(set_up(precon_spaindiag_create, singular.get()), {4, 1, 2}), (Values{1, 1, 1}));
+    EXPECT_THAT(applied(set_up(precon_spaione_create, exchange.get()), {1, 2}), near({2, 1}));
+    EXPECT_EQ(applied(set_up([] { return precon_spaindiag_create_param(0); }, exchange.get()), {1, 2}), (Values{1, 2}));
+}
+
+TEST(Inverses, StepsOnTheModelProblems) {
+    const ZephSystem l = general(harness::laplacian(80, 80)), c(harness::convection(80, 80));
+    const ZephSystem d = general(harness::coupled_pairs(40, 40)), triangle(harness::laplacian(80, 80));
+    harness::Problem negated = harness::laplacian(80, 80);
+    for (double& value : negated.a) value = -value;
+    const ZephSystem minus_l = general(negated);
+    const struct {
+        Create create;
+        const ZephSystem& system;
+        const char* method;
+        int steps;
+    } cases[] = {{precon_spaione_create, l, "BICGSTAB", 87},
+                 {precon_spaione_create, triangle, "BICGSTAB", 87},
+                 {precon_spaione_create, c, "BICGSTAB", 377},
+                 {precon_spaione_create, c, "QMR", 467},
+                 {[] { return precon_spaindiag_create_param(2); }, minus_l, "BICGSTAB", 121},
+                 {precon_mfsai_create, l, "PCG", 85},
+                 {Fsai{.solution = XFSAI_QR}, l, "PCG", 85},
+                 {Fsai{.solution = XFSAI_RESTRICTED_LSQR}, l, "PCG", 85},
+                 {Fsai{.solution = XFSAI_SUB_ITERATIVE}, l, "PCG", 80},
+                 {Fsai{.exponent = 1}, l, "PCG", 117},
+                 {Fsai{.exponent = 4}, l, "PCG", 55},
+                 {precon_xfsai_create, d, "SQMR", 75}};
+    for (const auto& c : cases) {
+        const auto [steps, residual] = c.system.solve(c.method, set_up(c.create, c.system.a()).get());
+        EXPECT_NEAR(steps, c.steps, 0.2 * c.steps) << "case " << &c - cases;
+        EXPECT_LT(residual, 1e-7) << "case " << &c - cases;
+    }
+}
+
+TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
+    const auto a = Grid{130}.matrix();
+    const uint32_t n = a->m;
+    for (uint32_t i : {9000, 9003, 12000})  // small pivots, far from the start
+        for (uint32_t k = a->ia[i]; k < a->ia[i + 1]; ++k) a->a[k] = 0;
+    std::string rows(n, '1');
+    rows.replace(255, 3000, 3000, '0');  // pairs that lie across the threads' pieces
+    const Values b = random_values(n);
+    const auto results = [&](int threads) {
+        omp_set_num_threads(threads);
+        const Marks marks = marks_of(rows);
+        std::vector<Values> all{applied(set_up(Fsai{.solution = XFSAI_QR, .blocks = marks.get()}, a.get()), b)};
+        for (const auto& [name, create] : each_kind) all.push_back(applied(set_up(create, a.get()), b));
+        return all;
+    };
+    std::vector<Values> on_three;
+    std::thread other([&] { on_three = results(3); });
+    const auto on_one = results(1);
+    other.join();
+    EXPECT_TRUE(on_one == on_three);
+    EXPECT_TRUE(on_one == results(8));
+}
+
+TEST(Inverses, ARefusedSetupLeavesARecordThatServesAgain) {
+    const auto good = Grid{3}.matrix(), complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix();
+    const auto wide = matrix_of({{1, 2, 3, 4}, {5, 6, 7, 8}}), not_finite = Grid{.side = 3, .shift = NAN}.matrix();
+    for (const auto& [name, create] : each_kind) {
+        SCOPED_TRACE(name);
+        const auto p = set_up(create, good.get());
+        const Values first = applied(p, Values(9, 1));
+        for (smat* bad : {complex.get(), wide.get(), not_finite.get()})
+            EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(p.get(), bad), 0); }), HasSubstr("ERROR"));
+        EXPECT_EQ(precon_setup(p.get(), good.get()), 1);
+        EXPECT_EQ(applied(p, Values(9, 1)), first);
+    }
+
+    const Marks few = marks_of("11");
+    const Indices short_one(perm_new(2)), beyond(perm_new(9));
+    std::fill_n(beyond->p, 9, 1);
+    const Create wrong[] = {[] { return precon_spaindiag_create_param(-1); },
+                            Fsai{.exponent = -1},
+                            Fsai{.pattern = 3},
+                            Fsai{.solution = -1},
+                            Fsai{.blocks = few.get()},
+                            Fsai{.first = short_one.get()},
+                            Fsai{.first = beyond.get()},
+                            [] { return precon_mfsai_create_param(2, nullptr, nullptr, 5, 0, 0, 0, 1, 0.5, 1e-4); },
+                            [] { return precon_mfsai_create_param(2, nullptr, nullptr, 0, 0, 2, 0, 1, 0.5, 1e-4); }};
+    for (const Create& create : wrong)
+        EXPECT_EQ(precon_setup(Held<precon>(create()).get(), good.get()), 0) << "case " << &create - wrong;
+}
+
+TEST(Inverses, WhatEndsTheProcess) {
+    const auto a = Grid{2}.matrix(), triangle = Grid{.side = 2, .type = SMAT_SYMMETRIC}.matrix();
+    EXPECT_EXIT(set_up(Fsai{.solution = XFSAI_NE}, a.get()), testing::ExitedWithCode(1), "");
+    EXPECT_DEATH(set_up(precon_mfsai_create, triangle.get()), "A->sym == 0");
+    EXPECT_DEATH(set_up([] { return precon_spaindiag_create_param(2); }, a.get()), "n >= 2.n_diag . 1");
+}
+
+}  // namespace
