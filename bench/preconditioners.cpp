@@ -98,9 +98,7 @@ const Candidate table[] = {
 // clang-format on
 
 bool is_wanted(const char* row, const std::vector<std::string>& names) {
-    const auto begins_it = [&](const std::string& name) {
-        return strncasecmp(row, name.c_str(), name.size()) == 0;
-    };
+    const auto begins_it = [&](const std::string& name) { return strncasecmp(row, name.c_str(), name.size()) == 0; };
     return names.empty() || std::ranges::any_of(names, begins_it);
 }
 
@@ -127,7 +125,12 @@ void measure(const Candidate& candidate, const ZephSystem& system, bool definite
         succeeded = precon_setup(p, system.a());
     });
     if (succeeded) {
-        const double apply = best_time(seconds / 8, [&] { precon_solve(system.x(), p, system.b()); });
+        const auto clear = [&] { vec_clear(system.x()); };  // a cycle starts from what its output holds
+        const auto clear_and_apply = [&] {
+            clear();
+            precon_solve(system.x(), p, system.b());
+        };
+        const double apply = best_time(seconds / 8, clear_and_apply) - best_time(seconds / 32, clear);
         ZephSystem::Outcome outcome{};
         const double solve = best_time(seconds / 4, [&] { outcome = system.solve(method, p); });
         const std::string entries = candidate.entries ? std::to_string(int64_t(candidate.entries(*p))) : "-";

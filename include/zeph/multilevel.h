@@ -62,7 +62,9 @@ typedef struct aml_level {
 } aml_level;
 
 /* A hierarchy. Only the constructors below make one; set its parameters before the setup. The coarsening ends at
- * max_levels, at min_level_size, or where the next level would be empty or no smaller. The last level is factored. */
+ * max_levels, at min_level_size, or where the next level would be empty or no smaller. The last level is factored;
+ * unless it is the only one, its relative pivots below 1e-8 are raised, so that singular consistent systems converge.
+ */
 typedef struct aml {
     aml_level** levels;
     int32_t nlevels;        /* 0 before a setup and after one that failed */
