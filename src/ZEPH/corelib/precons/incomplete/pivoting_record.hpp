@@ -47,8 +47,6 @@ public:
     PivotingRecord(const PivotingRecord&) = delete;
     ~PivotingRecord() { clear(*this); }
 
-    static constexpr bool keeps_matrix = false;
-
     void set_up(precon& p, const smat& a) {
         clear(*this);
         p.ipar[entries_slot] = 0;

@@ -72,8 +72,6 @@ public:
         diagnosis.log();
     }
 
-    static constexpr bool keeps_matrix = false;
-
     void apply(vec& out, const vec& in) const {
         cholesky_source.require(factor_->L->m == in.n, "G->m == x->n");
         solve_ldlt(*factor_, out, in, nullptr);
@@ -102,8 +100,6 @@ public:
         log_statistics("ILDLT took %f secs.", timer.seconds());
         diagnosis.log();
     }
-
-    static constexpr bool keeps_matrix = false;
 
     void apply(vec& out, const vec& in) const {
         ldlt_source.require(factor_->L->m == in.n, "ldu->L->m == x->n");

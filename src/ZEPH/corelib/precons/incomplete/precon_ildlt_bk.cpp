@@ -140,8 +140,6 @@ public:
         run.log(stored);
     }
 
-    static constexpr bool keeps_matrix = false;
-
     void apply(vec& out, const vec& in) const {
         here.require(factor_->L->m == in.n, "M->L->m == x->n");
         solve_ldlt(*factor_, out, in, nullptr);

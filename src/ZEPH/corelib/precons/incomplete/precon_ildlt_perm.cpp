@@ -47,7 +47,6 @@ public:
         log_statistics("Number of clipped rows:      %8d", counts.clipped_columns);
     }
 
-    static constexpr bool keeps_matrix = false;
     bool is_set_up() const { return bool(factor_); }
 
     void apply(vec& out, const vec& in) const {

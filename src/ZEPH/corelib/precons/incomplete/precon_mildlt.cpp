@@ -152,7 +152,6 @@ class Multilevel {
 public:
     explicit Multilevel(const vec* target = nullptr) : target_(target) {}
 
-    static constexpr bool keeps_matrix = false;
     bool is_set_up() const { return is_set_up_; }
     int count() const { return levels_.size() + bool(coarse_); }
 

@@ -145,7 +145,6 @@ struct parildlt_info {
 public:
     parildlt_info(const perm* ddist = nullptr, perm* order = nullptr) : ddist_(ddist), order_(order) {}
 
-    static constexpr bool keeps_matrix = false;
     bool is_set_up() const { return bool(factor_); }
 
     void set_up(precon& p, const smat& a) {
