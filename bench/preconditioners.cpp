@@ -1,8 +1,11 @@
 #include "preconditioners.hpp"
 
+#include <fcntl.h>
 #include <strings.h>
+#include <unistd.h>
 
 #include <cstdio>
+#include <numeric>
 #include <stdexcept>
 
 #include "machine.hpp"
@@ -39,12 +42,39 @@ precon* multilevel() {
                                       1e-8, 0.616);
 }
 
+// PARILDLT in the natural order, cut into two halves and an empty separator. It borrows both arrays.
+precon* halves(const smat& a) {
+    static std::vector<int32_t> positions, tuples;
+    static perm order, partition;
+    const int32_t n = a.m;
+    positions.resize(n);
+    std::iota(positions.begin(), positions.end(), 0);
+    tuples = {0, n / 2, n, n - 1, -1, -1, -1, -1, -1, -1, -1, -1};
+    order = {a.m, positions.data()};
+    partition = {uint32_t(tuples.size()), tuples.data()};
+    return precon_parildlt_create_param(&partition, 0, 0, 2, 1, 0, 1, &order, 0.01, 1e-8, 0.1, 10);
+}
+
+// Some setups print whatever the message level.
+int set_up_silently(precon* p, smat* a) {
+    std::fflush(stdout);
+    const int output = dup(STDOUT_FILENO), nowhere = open("/dev/null", O_WRONLY);
+    dup2(nowhere, STDOUT_FILENO);
+    const int result = precon_setup(p, a);
+    std::fflush(stdout);
+    dup2(output, STDOUT_FILENO);
+    close(nowhere);
+    close(output);
+    return result;
+}
+
 struct Candidate {
     const char* name;
     Takes takes;
     const char* method;  // PCG gives way to SQMR where the problem is indefinite
     precon* (*create)();
     CountEntries entries = nullptr;
+    precon* (*create_for)(const smat&) = nullptr;  // instead of create
 };
 
 double entries_of_levels(const aml& hierarchy) {
@@ -74,6 +104,7 @@ const Candidate table[] = {
     {"ILDLT_STPIV", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_stpiv_create>, reported_entries},
     {"ILDLT_COLPIV", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_colpiv_create>, reported_entries},
     {"ILDLT_WSPIV", Takes::upper_triangle, "PCG", coarse_dropping<precon_ildlt_wspiv_create>, reported_entries},
+    {"PARILDLT", Takes::upper_triangle, "PCG", nullptr, nullptr, halves},
     {"MILDLT", Takes::upper_triangle, "SQMR", multilevel, multilevel_entries},
 
     // Approximate inverses
@@ -121,8 +152,8 @@ void measure(const Candidate& candidate, const ZephSystem& system, bool definite
     bool succeeded = false;
     const double setup = best_time(seconds / 2, [&] {
         precon_free(p, -1);
-        p = candidate.create();
-        succeeded = precon_setup(p, system.a());
+        p = candidate.create ? candidate.create() : candidate.create_for(*system.a());
+        succeeded = set_up_silently(p, system.a());
     });
     if (succeeded) {
         const auto clear = [&] { vec_clear(system.x()); };  // a cycle starts from what its output holds

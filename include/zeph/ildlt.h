@@ -19,6 +19,9 @@
 
 #include "zeph/precon.h"
 
+/* The fill strategies. */
+enum { ZEPH_FILL_MAX_AVERAGE = 1, ZEPH_FILL_MAX_PER_COLUMN = 2 };
+
 /* The factor of ILDLT_COLPIV and ILDLT_WSPIV, to which their field M points.
  *
  * Row k of the matrix L holds column k below the diagonal. A 2x2 pivot keeps both its columns in the first of its two

@@ -1,6 +1,7 @@
 // The eight symmetric kinds as preconditioners: exactness, what they drop, their pivots, their failures, their
 // messages.
 #include <span>
+#include <utility>
 
 #include "support.hpp"
 
@@ -89,8 +90,20 @@ TEST(SymmetricKinds, AccessorsMultiplyBackAfterDelaysAndInterchanges) {
         }
 }
 
+TEST(SymmetricKinds, AccessorsOfBkShowItsPairs) {
+    const ZephSystem system(coupled_pairs(4, 3));
+    const Precon p = precon_ildlt_bk_create_param(0, 1, 1, 2, 0, 0, 1e-4);
+    ASSERT_EQ(p.set_up(system.a()), 1);
+    const Table upper = dense(Own(precon_ildlt_bk_get_L(p)));
+    const Own d = precon_ildlt_bk_get_D(p);
+    EXPECT_EQ(d->nnz, 24u + 12);
+    EXPECT_THAT(times(transposed(upper), times(dense(d), upper)), Near(dense(system.a())));
+}
+
 TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
     const ZephSystem l(laplacian(80, 80)), d(coupled_pairs(40, 40));
+    const Own natural = perm_new(6400), three_nodes = perm_of({0, 3160, 6320, 6399, -1, -1, -1, -1, -1, -1, -1, -1});
+    perm_ident(natural);
     const struct {
         Precon p;
         const ZephSystem& system;
@@ -102,6 +115,7 @@ TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
                 {named("ILDLT_SP"), l, 11, 88522},
                 {named("ILDLT_CP"), l, 11, 88522},
                 {named("ILDLT_WS"), l, 11, 88522},
+                {precon_parildlt_create_param(three_nodes, 0, 0, 2, 1, 0, 1, natural, 0.001, 1e-8, 0.1, 10), l, 11, 0},
                 {named("ILDLT_SP", {{style, 1}}), l, 6, 190666},
                 {named("ILDLT_CP", {{style, 1}}), l, 5, 231713},
                 {named("ILDLT_BK", {{bk_pairs, 1}}, {{drop, 0.01}}), d, 9, 38108},
@@ -329,6 +343,11 @@ TEST(SeparatorTree, IsExactOnAnyTreeAndDelaysInsideTheNodes) {
     }
 
     const Own three = perm_of(first(3));
+    const Precon without_partition = tree_kind(nullptr, order);
+    output_of([&] { precon_parildlt_factorize(without_partition, a, three); });
+    EXPECT_LT(without_partition.error(a), 1e-13);
+    precon_parildlt_fact_free(static_cast<parildlt_info*>(std::exchange(without_partition->M, nullptr)));
+
     EXPECT_EQ(output_of([&] { precon_setup(tree_kind(three, order), a); }),
               "     0     7    14    14 \n     0     3     6     6 \n     7    10    13    13 \n"
               "fact part  1 (    0 -     6)\nfact part  2 (    7 -    13)\n"

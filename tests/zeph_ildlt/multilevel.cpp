@@ -37,6 +37,8 @@ TEST(Multilevel, IsExactAndCountsEigenvaluesInEveryPreordering) {
         ASSERT_EQ(p.set_up(complex), 1);
         EXPECT_GT(levels_of(p), 1);
         EXPECT_LT(p.error(complex), 1e-9);
+        const Values b = Random(1).vector(150, true);
+        EXPECT_EQ(values(Own(mildlt_solve_rec(0, nullptr, p, vector_of(b, true)))), p.applied(b, true));
     }
 }
 

@@ -74,9 +74,9 @@ uint64_t completed_entries(const smat& a) {
 
 Index announce_fill_limit(const Source& source, int strategy, const smat& a, double fill) {
     const Index limit = fill_limit(completed_entries(a), a.m, fill, a.m);
-    if (strategy == fill_by_mean_row)
+    if (strategy == ZEPH_FILL_MAX_AVERAGE)
         source.debug(" - Determine max_fill on avg. row length (max: %d).\n", saturated(limit));
-    else if (strategy == fill_by_own_row)
+    else if (strategy == ZEPH_FILL_MAX_PER_COLUMN)
         source.debug(" - Determine max_fill per col.\n");
     else
         unknown_fill_strategy(strategy);

@@ -50,8 +50,7 @@ void admit_target(const vec* target, const smat& a);
 Index completed_length(const smat& a, Index i);
 uint64_t completed_entries(const smat& a);
 
-// Logs the fill strategy, and aborts for one that is neither of these. Returns the limit that the first of them sets.
-enum { fill_by_mean_row = 1, fill_by_own_row = 2 };
+// Logs the fill strategy, and aborts for an unknown one. Returns the limit that goes by the mean row.
 Index announce_fill_limit(const Source& source, int strategy, const smat& a, double fill);
 
 // A pivot of this size in the direction of d, where 0 counts as negative.

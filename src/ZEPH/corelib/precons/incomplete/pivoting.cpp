@@ -72,10 +72,10 @@ void PivotingSettings::write_to(precon& p) const {
 }
 
 Index announce_thinning(const Source& source, const Settings& settings, const smat& a) {
-    if (settings.fill_strategy != fill_by_mean_row)
+    if (settings.fill_strategy != ZEPH_FILL_MAX_AVERAGE)
         refuse_for("max_fill_strategy == ZEPH_FILL_MAX_AVERAGE", "This incomplete LDL^T needs max fill strategy 1.");
     if (!a.sym) log_warning(symmetric_only);
-    const Index limit = announce_fill_limit(source, fill_by_mean_row, a, settings.fill);
+    const Index limit = announce_fill_limit(source, ZEPH_FILL_MAX_AVERAGE, a, settings.fill);
     if (settings.drop_style >= ZEPH_DROP_BY_DIAGONAL && settings.drop_style <= ZEPH_DROP_BY_NORM)
         source.debug(" - Use %s dropping.\n", drop_style_name(settings.drop_style));
     if (settings.small_pivots == ignore_small) source.debug(" - Ignore small scalar pivots\n");

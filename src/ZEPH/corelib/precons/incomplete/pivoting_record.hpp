@@ -97,32 +97,32 @@ Owned<precon> new_pivoting_precon(const precon& class_record, const PivotingSett
 }  // namespace veldris::zeph
 
 // All that zeph/ildlt.h declares with ZEPH_ILDLT_FUNCTIONS, but the solves with one triangle and the split.
-#define PIVOTING_KIND(kind, NAME, Method, diagonal_of_l)                                                               \
-    using Method##Kind = Kind<PivotingRecord<Method>>;                                                                 \
-    constinit const precon kind##_class =                                                                              \
-        class_record(NAME,                                                                                             \
-                     {precon_##kind##_create, precon_##kind##_setup, precon_##kind##_apply, precon_##kind##_apply,     \
-                      Method##Kind::free},                                                                             \
-                     {0.001, 10, 1e-8, 0.1}, {ZEPH_DROP_BY_DIAGONAL, fill_by_mean_row, delay_small, neighbour_pairs}); \
-    precon* precon_##kind##_create() { return Method##Kind::create(kind##_class).release(); }                          \
-    int precon_##kind##_setup(precon* P, smat* A) { return Method##Kind::setup(P, A); }                                \
-    vec* precon_##kind##_apply(vec* dst, precon* P, const vec* b) { return Method##Kind::apply(dst, P, b); }           \
-    void precon_##kind##_free(precon* P) {                                                                             \
-        Method::names.source.require(P, "precon != NULL");                                                             \
-        Method##Kind::free(P, -1);                                                                                     \
-    }                                                                                                                  \
-    smat* precon_##kind##_get_L(const precon* P) {                                                                     \
-        return plain_l(Method##Kind::object(P).fields(), diagonal_of_l).release();                                     \
-    }                                                                                                                  \
-    smat* precon_##kind##_get_D(const precon* P) { return plain_d(Method##Kind::object(P).fields()).release(); }       \
-    perm* precon_##kind##_get_perm(const precon* P) { return Method##Kind::object(P).perm; }                           \
-    double precon_##kind##_get_mem(const precon* P) { return Method##Kind::object(P).bytes(); }                        \
-    vec* kind##_fw_bw_solve_ldlt(Method::Info* info, vec* dst, const vec* b, const perm* p) {                          \
-        dst = given_or_new(dst, b->n, b->is_complex);                                                                  \
-        solve_ldlt(common_fields(*info), *dst, *b, p);                                                                 \
-        return dst;                                                                                                    \
-    }                                                                                                                  \
-    void precon_##kind##_fact_free(Method::Info* info) {                                                               \
-        if (info) PivotingRecord<Method>::clear(*info);                                                                \
-        std::free(info);                                                                                               \
+#define PIVOTING_KIND(kind, NAME, Method, diagonal_of_l)                                                         \
+    using Method##Kind = Kind<PivotingRecord<Method>>;                                                           \
+    constinit const precon kind##_class = class_record(                                                          \
+        NAME,                                                                                                    \
+        {precon_##kind##_create, precon_##kind##_setup, precon_##kind##_apply, precon_##kind##_apply,            \
+         Method##Kind::free},                                                                                    \
+        {0.001, 10, 1e-8, 0.1}, {ZEPH_DROP_BY_DIAGONAL, ZEPH_FILL_MAX_AVERAGE, delay_small, neighbour_pairs});   \
+    precon* precon_##kind##_create() { return Method##Kind::create(kind##_class).release(); }                    \
+    int precon_##kind##_setup(precon* P, smat* A) { return Method##Kind::setup(P, A); }                          \
+    vec* precon_##kind##_apply(vec* dst, precon* P, const vec* b) { return Method##Kind::apply(dst, P, b); }     \
+    void precon_##kind##_free(precon* P) {                                                                       \
+        Method::names.source.require(P, "precon != NULL");                                                       \
+        Method##Kind::free(P, -1);                                                                               \
+    }                                                                                                            \
+    smat* precon_##kind##_get_L(const precon* P) {                                                               \
+        return plain_l(Method##Kind::object(P).fields(), diagonal_of_l).release();                               \
+    }                                                                                                            \
+    smat* precon_##kind##_get_D(const precon* P) { return plain_d(Method##Kind::object(P).fields()).release(); } \
+    perm* precon_##kind##_get_perm(const precon* P) { return Method##Kind::object(P).perm; }                     \
+    double precon_##kind##_get_mem(const precon* P) { return Method##Kind::object(P).bytes(); }                  \
+    vec* kind##_fw_bw_solve_ldlt(Method::Info* info, vec* dst, const vec* b, const perm* p) {                    \
+        dst = given_or_new(dst, b->n, b->is_complex);                                                            \
+        solve_ldlt(common_fields(*info), *dst, *b, p);                                                           \
+        return dst;                                                                                              \
+    }                                                                                                            \
+    void precon_##kind##_fact_free(Method::Info* info) {                                                         \
+        if (info) PivotingRecord<Method>::clear(*info);                                                          \
+        std::free(info);                                                                                         \
     }

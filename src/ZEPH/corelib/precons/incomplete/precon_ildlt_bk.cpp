@@ -97,7 +97,7 @@ private:
     // This kind also keeps what equals the threshold.
     Thinning thinning(double pivot_size) const {
         const double threshold = std::nextafter(p_.dpar[drop_slot] * pivot_size, -HUGE_VAL);
-        if (p_.ipar[fill_strategy_slot] == fill_by_mean_row) return {threshold, mean_limit_};
+        if (p_.ipar[fill_strategy_slot] == ZEPH_FILL_MAX_AVERAGE) return {threshold, mean_limit_};
         return {threshold, fill_limit(length_from_diagonal(a_, elimination_.position()), 1, p_.dpar[fill_slot], a_.m)};
     }
 
@@ -158,7 +158,7 @@ using ThisKind = Kind<BunchFactor>;
 constinit const precon ildlt_bk_class = class_record(
     "ILDLT_BK",
     {precon_ildlt_bk_create, precon_ildlt_bk_setup, precon_ildlt_bk_apply, precon_ildlt_bk_apply, ThisKind::free},
-    {1e-4, 1e-4, 10}, {0, 0, fill_by_mean_row, 2});
+    {1e-4, 1e-4, 10}, {0, 0, ZEPH_FILL_MAX_AVERAGE, 2});
 
 precon* precon_ildlt_bk_create() { return new_precon(ildlt_bk_class).release(); }
 

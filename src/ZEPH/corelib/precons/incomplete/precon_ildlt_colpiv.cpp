@@ -133,7 +133,6 @@ private:
         counts_.estimate = 0;
     }
 
-    // This kind estimates 0, and so drops everything by that rule.
     void eliminate(Index n) {
         elimination_.admit(n);
         while (has_pivots()) {
@@ -143,9 +142,13 @@ private:
             if (is_skipped(d, n))
                 skip(d);
             else
-                elimination_.accept(
-                    pivot, {settings_.drops_by_inverse() ? HUGE_VAL : settings_.threshold(std::abs(pivot)), limit_});
+                elimination_.accept(pivot, {threshold(pivot), limit_});
         }
+    }
+
+    // This kind estimates 0, and so drops everything by the inverse-based rule.
+    double threshold(double pivot) const {
+        return settings_.drops_by_inverse() ? HUGE_VAL : settings_.threshold(std::abs(pivot));
     }
 
     bool is_skipped(double d, Index n) const {
@@ -161,6 +164,7 @@ private:
         elimination_.delay();
     }
 
+    // What this kind prints of its order, and of a small matrix and its factor.
     static void show(const ildlt_info& factor, const smat& a) {
         print_perm(*factor.perm);
         print_perm(*inverse_perm(*factor.perm));

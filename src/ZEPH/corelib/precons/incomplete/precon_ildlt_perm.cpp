@@ -63,7 +63,7 @@ public:
 private:
     // Returns how many pivots were perturbed.
     int eliminate(Elimination<double>& elimination, const precon& p, const smat& a, Index limit) const {
-        const bool by_own_row = p.ipar[fill_strategy_slot] == fill_by_own_row;
+        const bool by_own_row = p.ipar[fill_strategy_slot] == ZEPH_FILL_MAX_PER_COLUMN;
         const Owned<perm> row_at = by_own_row && order_ ? inverse_perm(*order_) : nullptr;
         int perturbed = 0;
         elimination.admit(a.m);
@@ -90,7 +90,7 @@ using ThisKind = Kind<OrderedFactor>;
 constinit const precon ildltpm_class = class_record(
     "ILDLT_PM",
     {precon_ildltpm_create, precon_ildltpm_setup, precon_ildltpm_apply, precon_ildltpm_apply, ThisKind::free},
-    {0.0015, 10}, {0, fill_by_mean_row});
+    {0.0015, 10}, {0, ZEPH_FILL_MAX_AVERAGE});
 
 precon* precon_ildltpm_create() { return ThisKind::create(ildltpm_class, nullptr).release(); }
 

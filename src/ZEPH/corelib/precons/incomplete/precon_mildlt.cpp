@@ -344,7 +344,7 @@ using ThisKind = Kind<Multilevel>;
 
 constinit const precon mildlt_class = class_record(
     "MILDLT", {precon_mildlt_create, precon_mildlt_setup, precon_mildlt_apply, precon_mildlt_apply, precon_mildlt_free},
-    {1e-4, 1e-4, 10}, {0, 0, fill_by_mean_row});
+    {1e-4, 1e-4, 10}, {0, 0, ZEPH_FILL_MAX_AVERAGE});
 
 precon* precon_mildlt_create() { return ThisKind::create(mildlt_class).release(); }
 

@@ -218,7 +218,7 @@ using TreeKind = Kind<parildlt_info>;
 constinit const precon parildlt_class = class_record(
     "PARILDLT",
     {precon_parildlt_create, precon_parildlt_setup, precon_parildlt_apply, precon_parildlt_apply, TreeKind::free},
-    {0.001, 10, 1e-8, 0.1}, {ZEPH_DROP_BY_DIAGONAL, fill_by_mean_row, delay_small, 1});
+    {0.001, 10, 1e-8, 0.1}, {ZEPH_DROP_BY_DIAGONAL, ZEPH_FILL_MAX_AVERAGE, delay_small, 1});
 
 precon* precon_parildlt_create() { return TreeKind::create(parildlt_class).release(); }
 
