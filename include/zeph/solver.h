@@ -8,9 +8,10 @@
  *   S               NULL, or receives the count that is returned and the relative residual
  *
  * Judge a run by S->relres: a breakdown ends it early, with the last good iterate and without an error code.
- * With sc = 0, a method that has met its own test computes |b - A x| / |b|, and goes on from x while that is above 100
- * eps, steps remain and it still falls. relres is that true residual after such a run, and otherwise the method's own
- * estimate, but never less than a true residual above 100 eps. With b = 0 it is not divided by anything.
+ * With sc = 0, a method that has met its own test computes |b - A x| / |b|. If that is above 100 eps, it goes on from x
+ * until it is below eps, while steps remain and it still falls; here an eps below 1e-14 counts as 1e-14. relres is that
+ * true residual after such a run, and otherwise the method's own estimate, but never less than a true residual above
+ * 100 eps. With b = 0 it is not divided by anything.
  *
  * Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give the same bits for
  * any number of them. */
@@ -115,7 +116,8 @@ int solve_sqmr_lo_param(const linop* A, vec* x, vec* x_best, const vec* b, preco
                         int sc, solver* S, double eps);
 
 /* SYMMLQ and MINRES, for symmetric A and positive definite M. They start from zero whatever x holds, divide the
- * residual by an estimate of the norm of x, and log why they stopped in the words of their table. */
+ * residual by an estimate of the norm of x, and log why they stopped in the words of their table. A claim
+ * that going on could not make true ends with "The residual no longer falls". */
 solver_method solve_symmlq;
 int solve_symmlq_shift(const smat* A, vec* x, const vec* b, precon* P, int maxiter, solver* S, double eps,
                        double shift); /* (A - shift I) x = b */

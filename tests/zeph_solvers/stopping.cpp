@@ -104,6 +104,24 @@ TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
     }
 }
 
+TEST(Stopping, ARunThatGoesOnMeetsTheToleranceItselfOrLeavesNoSignOfSuccess) {
+    const auto a = badly_scaled_grid(1e4);
+    const auto p = preconditioner("DIAG", *a);
+    const auto ones = vector_of(Values(a->m, 1));
+    for (const char* method : {"GMRES", "MINRES", "SYMMLQ"})
+        for (double eps : {1e-3, 1e-4, 1e-5, 1e-6, 1e-7, 1e-8, 1e-14}) {
+            SCOPED_TRACE(testing::Message() << method << ", eps " << eps);
+            const Held<solver> s(solver_new(method));
+            solver_set_precon(s.get(), p.get());
+            solver_set_maxiter(s.get(), 2000);
+            solver_set_epsilon(s.get(), eps);
+            const vec* history = solver_set_residual_history(s.get());
+            solver_solve(s.get(), a.get(), vector_of(Values(a->m)).get(), ones.get());
+            EXPECT_EQ(s->relres <= eps, eps > 1e-14);
+            EXPECT_EQ(history->v[s->iters - 1], s->relres);
+        }
+}
+
 TEST(Stopping, ARunThatEndsShortSaysSo) {
     const auto a = badly_scaled_grid(1e4);
     const auto p = preconditioner("DIAG", *a);

@@ -66,12 +66,21 @@ void Run::step(double norm) {
     append_history();
 }
 
+void Run::revise(double norm) {
+    norm_ = norm;
+    relres_ = norm / reference_;
+}
+
 void Run::append_history() {
-    const Index k = steps_++;
+    ++steps_;
+    write_history(relres_);
+}
+
+void Run::write_history(double relres) const {
     vec* history = task.record ? task.record->history : nullptr;
-    if (!history) return;
-    if (k >= history->n) resize(*history, k + 1);
-    history->v[k] = relres_;
+    if (!history || steps_ == 0) return;
+    if (Index(steps_) > history->n) resize(*history, steps_);
+    history->v[steps_ - 1] = relres;
 }
 
 bool Run::meets(double norm, double reference) const {
@@ -135,18 +144,21 @@ double Run::true_relres() const {
 }
 
 // A tolerance below 1e-14 asks for what rounding allows.
-bool Run::is_good_enough(double truth) const {
-    return truth <= (task.strict ? task.eps : 100 * std::max(task.eps, 1e-14));
+bool Run::is_within(double factor, double truth) const {
+    return truth <= (task.strict ? task.eps : factor * std::max(task.eps, 1e-14));
 }
 
+// A run that has resumed reports its true residual, which callers hold against the tolerance itself.
 bool Run::resumes() {
     if (!judged_by_truth()) return false;
     const double truth = true_relres();
-    if (is_good_enough(truth) || steps_ >= task.maxiter || !(truth < truth_at_resumption_)) {
+    const bool satisfied = resumed() ? is_within(1, truth) : is_good_enough(truth);
+    if (satisfied || steps_ >= task.maxiter || !(truth < truth_at_resumption_)) {
         final_truth_ = truth;
         return false;
     }
     source_.debug("The true relative residual is %e: going on.\n", truth);
+    write_history(truth);
     resumed_from_ = copy(x);
     truth_at_resumption_ = truth;
     best_relres_ = no_best;
@@ -157,7 +169,7 @@ bool Run::resumes() {
 // Whether the run has converged. Where the method's own figure would mislead, the true residual takes its place.
 bool Run::verify(bool converged) {
     double truth = final_truth_ ? *final_truth_ : true_relres();
-    if (!judged_by_truth()) {
+    if (!judged_by_truth()) {  // only a figure that is four digits too good is replaced
         if (truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8)) return converged;
         relres_ = truth;
         const double reference = b_norm == 0 ? 1 : b_norm;
@@ -176,6 +188,7 @@ Result Run::finish(int64_t steps, bool converged) {
     const int count = int(std::min<int64_t>(steps, INT_MAX));
     converged = verify(converged);
     if (task.x_best && (converged || best_relres_ == no_best)) copy(*task.x_best, x);
+    write_history(relres_);
     while (steps_ < count) append_history();
     if (task.record) {
         task.record->relres = relres_;

@@ -6,7 +6,8 @@
 // A method's own test is only a claim: some measure in another norm, and all recurrences run on below the rounding
 // errors. So a method that has met it asks Run::resumes, which looks at b - A x. If that is above 100 times the
 // tolerance, the method starts anew from x, and its measure is scaled to agree with the true residual there. This goes
-// on while steps remain and the true residual falls. The hook and the absolute criteria are taken at their word.
+// on until the true residual meets the tolerance itself, while steps remain and it falls. The hook and the absolute
+// criteria never resume.
 #pragma once
 
 #include <optional>
@@ -51,7 +52,7 @@ public:
     // The norm of the residual: at the start, after a step, and when it has been computed anew.
     void start(double norm);
     void step(double norm);
-    void revise(double norm) { norm_ = norm, relres_ = norm / reference_; }
+    void revise(double norm);
 
     int steps() const { return steps_; }
     double tolerance() const { return resumed() ? task.eps / 10 : task.eps; }  // the two measures drift apart again
@@ -90,10 +91,12 @@ private:
     bool meets(double norm, double reference) const;
     bool judged_by_truth() const { return task.criterion == ZEPH_SC_RELATIVE_RESIDUAL && !hook_asked_; }
     double true_relres() const;
-    bool is_good_enough(double truth) const;
+    bool is_within(double factor, double truth) const;  // of the tolerance
+    bool is_good_enough(double truth) const { return is_within(100, truth); }
     bool verify(bool converged);
     bool give_up_after(int steps) const;
     void append_history();
+    void write_history(double relres) const;  // of the last step
 
     const Source& source_;
     Timer timer_;

@@ -6,8 +6,12 @@ namespace {
 
 constexpr Source here{"src/ZEPH/corelib/solver_gmres"};
 
-// Returns the number of the step in which, or before which, the run stopped.
-int iterate(Run& run, int restart) {
+struct LastStep {
+    int number;                   // of the step in which, or before which, the run stopped
+    bool between_cycles = false;  // and the residual computed there met the criterion
+};
+
+LastStep iterate(Run& run, int restart) {
     const Owned<vec> plain = run.zeros(), r = run.zeros();
     const auto take_residual = [&] {
         run.residual(*plain);
@@ -25,7 +29,7 @@ int iterate(Run& run, int restart) {
     run.set_reference(b_norm);
     run.start(take_residual());
     log_statistics("Preconditioned residual:    %e", run.residual_norm());
-    if (run.task.maxiter < 1 || !usable(run.residual_norm())) return 1;
+    if (run.task.maxiter < 1 || !usable(run.residual_norm())) return {1};
 
     Arnoldi arnoldi{run};
     Arnoldi::End end;
@@ -34,9 +38,8 @@ int iterate(Run& run, int restart) {
         end = arnoldi.cycle(restart, "GMRES", apply, [&] { return run.crawls(5); });
         arnoldi.basis.add_to(run.x, arnoldi.problem.solve());
     } while (end != Arnoldi::End::stopped && arnoldi.goes_on(end, take_residual()));
-    if (end == Arnoldi::End::stopped || end == Arnoldi::End::estimate || !run.solved()) return arnoldi.steps;
-    log_statistics("GMRES exit, rel.-res.: %e.", run.relres());
-    return arnoldi.steps + 1;
+    if (end == Arnoldi::End::stopped || end == Arnoldi::End::estimate || !run.solved()) return {arnoldi.steps};
+    return {arnoldi.steps + 1, true};
 }
 
 }  // namespace
@@ -48,8 +51,9 @@ Result gmres(const Task& task, int restart) {
     run.announce_criterion();
     run.announce_patience();
     log_statistics("Norm of RHS:                %e", run.b_norm);
-    const int count = iterate(run, restart);
+    const auto [count, between_cycles] = iterate(run, restart);
     const Result result = run.finish(count, run.solved());
+    if (between_cycles && result.converged) log_statistics("GMRES exit, rel.-res.: %e.", result.relres);
     log_statistics("[GMRES (%d) took %f secs., %3d its., rel.res.: %e]", restart, run.seconds(), count, result.relres);
     return result;
 }
