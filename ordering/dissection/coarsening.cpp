@@ -32,7 +32,10 @@ public:
     }
 
 private:
-    void join(int v, int u) { mate_[v] = u, mate_[u] = v; }
+    void join(int v, int u) {
+        mate_[v] = u;
+        mate_[u] = v;
+    }
 
     // The free neighbour with the strongest edge for its weight, or v. All outside [begin, end) count as free.
     int favourite(int v, int begin, int end) const {

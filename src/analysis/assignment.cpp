@@ -107,7 +107,10 @@ private:
     };
 
     double slack(int i, const Weights::Entry& e) const { return -(e.weight + columns_[e.column].log + rows_[i].log); }
-    void join(int i, int j) { rows_[i].column = j, columns_[j].row = i; }
+    void join(int i, int j) {
+        rows_[i].column = j;
+        columns_[j].row = i;
+    }
 
     double levelling_log(int i) const {
         return row_levelling_log(weights_, i, [&](int j) { return columns_[j].log; });

@@ -137,8 +137,10 @@ void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed
     int64_t columns = 0;
     for (int k = int(analysis.supernodes.size()) - 1; k >= 0; --k)
         if (const Supernode& node = analysis.supernodes[k];
-            node.columns >= shape::sorted_from && node.first < fixed_from)
-            wide.push_back(k), columns += node.columns;
+            node.columns >= shape::sorted_from && node.first < fixed_from) {
+            wide.push_back(k);
+            columns += node.columns;
+        }
     if (wide.empty()) return;
     constexpr size_t batch = 8;
     std::atomic<size_t> next{0};

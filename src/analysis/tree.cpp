@@ -17,7 +17,8 @@ OrderedGraph::OrderedGraph(const Graph& graph, std::span<const int> perm, std::s
             int front = borders_[2 * j], back = borders_[2 * j + 2] - 1;
             for (int v : graph.neighbours(perm[j])) {
                 const int i = adjacent[front] = adjacent[back] = invp[v];  // to both ends: a branch would be a guess
-                front += i<j, back -= i> j;
+                front += i < j;
+                back -= i > j;
             }
             borders_[2 * j + 1] = front;
         }

@@ -88,17 +88,24 @@ private:
         close_finished_columns();
         if (small_enough(start)) return {converged, 1};
 
-        all_.each([=](int64_t i) { shadow[i] = r[i], p[i] = q[i] = v[i] = 0; });
+        all_.each([=](int64_t i) {
+            shadow[i] = r[i];
+            p[i] = q[i] = v[i] = 0;
+        });
         for (int steps = 1;; ++steps) {
             CgsBreakdown breakdown = no_breakdown;
             auto half_step = [&](CgsBreakdown (CgsStep<V>::*half)() const) {
                 each_open_column([&](Column& column, int64_t at) {
                     const CgsStep<V> step{vectors_, steps == 1, column.c, r + at, shadow + at,
                                           x_ + at,  q + at,     p + at,   v + at};
+                    if (breakdown) return;
+                    breakdown = (step.*half)();
+                    if (!breakdown) return;
                     // The step before may have hit the solution: then nothing is left to divide by.
-                    if (!breakdown && (breakdown = (step.*half)()) &&
-                        small_enough(column.measure = relative(vectors_.norm(r + at), column)))
-                        breakdown = no_breakdown, column.open = false;
+                    column.measure = relative(vectors_.norm(r + at), column);
+                    if (!small_enough(column.measure)) return;
+                    breakdown = no_breakdown;
+                    column.open = false;
                 });
             };
             half_step(&CgsStep<V>::direct);

@@ -38,7 +38,10 @@ ZEPHVELD_smat* matrix_or_null(Make make) {
 template <class Body>
 bool completes(Body body) {
     try {
-        return unless_out_of_memory([&] { return body(), true; });
+        return unless_out_of_memory([&] {
+            body();
+            return true;
+        });
     } catch (const Failure&) {
         return false;
     }

@@ -59,7 +59,10 @@ double step_with_magnitudes(Column column, vec& sums, Index k) {
 
 template <class Column>
 void add_column(Column column, double* z, int32_t* counts, Index k, double x, int count) {
-    below(k, column)([&](Index j, double l) { z[j] += l * x, counts[j] += count; });
+    below(k, column)([&](Index j, double l) {
+        z[j] += l * x;
+        counts[j] += count;
+    });
 }
 
 template <class Column>
