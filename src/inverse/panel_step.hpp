@@ -27,7 +27,6 @@ class PanelStep {
 
     // Found by timing. None depends on the number of threads, so neither do the bits.
     static constexpr int wide_panel = 384, piece_length = 256, tallest_strip = 192, tallest_slice = 64;
-    static constexpr int many_rows = 384;  // after a panel: from here on its loops have turns enough for a team
 
 public:
     // Of a desk's memory.
@@ -61,9 +60,11 @@ public:
     int first_column() const { return columns_.begin; }
 
     void run() const {
-        const bool large = after_ >= many_rows;
-        const int strips = large ? 8 * pieces(after_, 8 * tallest_strip) : pieces(after_, tallest_strip);
-        const int slice_height = large ? tallest_slice / 2 : tallest_slice, slices = pieces(width_, slice_height);
+        // A large panel is cut finer, and into a number of strips that usual teams divide.
+        const int multiple = after_ >= 4 * tallest_strip ? 8 : after_ >= 2 * tallest_strip ? 4 : 1;
+        const int strips = multiple * pieces(after_, multiple * tallest_strip);
+        const int slice_height = multiple == 8 ? tallest_slice / 2 : tallest_slice;
+        const int slices = pieces(width_, slice_height);
         leader_.each(blocks_ + strips, [&](int turn, int slot) {
             if (turn < blocks_) return prepare_block(block(turn), desk(slot));
             copy_aside(piece(after_, strips, turn - blocks_));

@@ -1,4 +1,6 @@
 // The two entries that read the Schur complement.
+#include <numeric>
+
 #include "reference.hpp"
 
 namespace {
@@ -89,13 +91,14 @@ TEST(Schur, AgreesWithADenseElimination) {
         }
 }
 
-// A block of several supernodes, also the whole matrix.
+// A block of several supernodes, also the whole matrix. It keeps its order, even against the caller's.
 TEST(Schur, ThatIsSparseCanBeCopiedButNotAdded) {
     for (int type : {-4, 2, 11, 3})
         for (int order : {70, 120}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", order " << order);
-            Solver solver(grid(type, 3, 40));
-            solver.iparam(38) = order;
+            Solver solver(random_problem({type}, 60, 1));
+            std::iota(solver.perm.rbegin(), solver.perm.rend(), 1);
+            set(solver, {{38, order}, {5, type == 2}});
             ASSERT_EQ(solver.call(12), 0);
             expect_rows(solver, schur_complement(dense(solver.problem), order), 1e-11);
 
