@@ -44,7 +44,14 @@ enum {
 };
 
 /* `error`. A message level other than 0 prints the cause on standard error. After any of them the handle is sound: a
- * corrected call works, and phase -1 releases all. */
+ * corrected call works, and phase -1 releases all.
+ *
+ * From a REFINEMENT, -4 means that the last correction was about as large as x, or that the residual grew or stayed far
+ * too large. x then holds the last iterate, and the factor stays valid. After perturbed pivots (iparam(14) > 0) neither
+ * 0 nor -4 replaces a look at the residual: see veldris_residual.
+ *
+ * The errors of a DIAGONAL matrix are row numbers (see veldris.h), so a zero in row 2 gives -2 without any lack of
+ * memory. Type 2 does not notice a negative entry in such a matrix. */
 enum {
     VELDRIS_SUCCESS = 0,
     VELDRIS_ERROR_INPUT = -1,        /* a wrong argument, pattern or permutation, or a phase without its analysis */
@@ -62,7 +69,8 @@ enum {
 };
 
 /* Values of iparam(2). Dissection gives the smallest factors of large meshes; minimum degree is often quicker to
- * compute, and may do as well on circuits and other irregular patterns. */
+ * compute, and may do as well on circuits and other irregular patterns. Ordering 2 returns the order of 4 where a graph
+ * dissects badly. For a matrix of a few thousand rows that is solved once, 4 takes the least time in all. */
 enum {
     VELDRIS_MINIMUM_DEGREE = 0,
     VELDRIS_CONSTRAINED_MINIMUM_DEGREE = 1, /* on domains, with their interface last */
@@ -144,14 +152,20 @@ enum {
 
     /* [8 for types -2, -4, 6; 12 for 11, 13; 13 for 1, 3] Pivots below about 10^-iparam(10), for L D L' relative to
      * the size of their rows, are replaced and counted in iparam(14). Types 1, 3, 2 and 4 replace none.
-     * If the entries of a type -2 factor grow out of bounds all the same, the factorization starts again with the zero
-     * and tiny diagonal entries moved away from 0, and counts these; so does one in single precision whose pivots
-     * are so far apart that a few trial solves cannot confirm its inertia. iparam(10) = 0 forbids both. */
+     * 8 also replaces true pivots of an ill-conditioned matrix: an optimizer wants 12. Where L U has replaced pivots,
+     * a smaller value and more steps of refinement are worth a try.
+     *
+     * If the entries of a type -2 factor grow out of bounds all the same, with or without matching, the factorization
+     * starts again with a SHIFTED DIAGONAL: its zero and tiny entries are moved away from 0. So does one in single
+     * precision whose pivots are so far apart that a few trial solves cannot confirm its inertia. iparam(14) then
+     * counts the shifted entries, dependent constraints count as negative eigenvalues, and all that is not refined
+     * belongs to the shifted matrix: determinant, inverse, Schur complement, exports. iparam(10) = 0 forbids it. */
     VELDRIS_IPARAM_PERTURBATION = 10 - 1,
     /* [1 for types -4, 6] For types -2, -4 and 6: 0 pivots of order 1, otherwise Bunch-Kaufman (orders 1 and 2). 2 and
      * 3, for types -2 and 11 only, also scale anew from the values of each phase 22 or 23. */
     VELDRIS_IPARAM_PIVOTING = 21 - 1,
     /* 1: a factor in single precision, for types -2, 1 and 11. All arguments stay double; ask for refinement.
+     * Zeros on the diagonal of type -2 want iparam(21) = 1, and to be safe iparam(11) and (13) at 1 too.
      * Pivots must lie between about 1e-31 and 1e37, else the error is -4: beyond that, use matching and scaling. */
     VELDRIS_IPARAM_SINGLE_PRECISION = 29 - 1,
     /* 1: compute dparam(32) and dparam(33). */
@@ -176,7 +190,8 @@ enum {
     VELDRIS_IPARAM_KRYLOV = 4 - 1,
     /* 1: b receives the solution too. */
     VELDRIS_IPARAM_SOLUTION_IN_B = 6 - 1,
-    /* At most |iparam(8)| steps of iterative refinement. 0: two if pivots were perturbed, else none. -99: never. */
+    /* At most |iparam(8)| steps of iterative refinement. 0: two if pivots were perturbed, else none. -99: never,
+     * which is what a caller wants who refines by itself: its residuals can make this refinement fail. */
     VELDRIS_IPARAM_REFINEMENT = 8 - 1,
     /* 1: solve with the transpose, not conjugated; types 1, 3, 11 and 13. A diagonal matrix leaves -1 here, which
      * counts as 0: set it again for the next matrix. */
