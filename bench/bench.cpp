@@ -14,6 +14,7 @@
 #include "models.hpp"
 #include "orderings.hpp"
 #include "preconditioners.hpp"
+#include "routes.hpp"
 #include "schemes.hpp"
 #include "solver.hpp"
 
@@ -32,6 +33,7 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   --iterative N   time the iterative methods instead, in runs of at most N steps
   --preconditioners [NAME,...]
                   time the preconditioners instead: all, or those whose names begin so
+  --routes        time, steps and memory of the direct and the iterative route instead
   --orderings     time the iterative library's orderings and matchings instead
   K=V             iparam(K) = V, for example 21=1 13=1. With 50=K or 51=1 52=Q, that scheme is set against the
                   ordinary one: peak memory and times
@@ -46,6 +48,7 @@ struct Request {
     bool inverse = false;
     int iterative_steps = 0;
     bool orderings = false;
+    bool routes = false;
     std::optional<std::vector<std::string>> preconditioners;
     std::vector<std::pair<int, int>> settings;
 };
@@ -77,6 +80,8 @@ Request parse(int argc, char** argv) {
             request.iterative_steps = std::stoi(argv[++i]);
         } else if (word == "--orderings") {
             request.orderings = true;
+        } else if (word == "--routes") {
+            request.routes = true;
         } else if (word == "--preconditioners") {
             const bool has_names = i + 1 < argc && argv[i + 1][0] != '-';
             request.preconditioners = split_at_commas(has_names ? argv[++i] : "");
@@ -151,6 +156,10 @@ int main(int argc, char** argv) try {
                 problem.entries());
     if (request.preconditioners) {
         measure_preconditioners(problem, *request.preconditioners, request.threads, request.seconds);
+        return 0;
+    }
+    if (request.routes) {
+        measure_routes(problem, request.threads, request.settings);
         return 0;
     }
     if (!request.busy.empty()) {

@@ -1,6 +1,9 @@
 #include "machine.hpp"
 
+#include <malloc.h>
+
 #include <cstring>
+#include <fstream>
 #include <vector>
 
 #include "common/blas.hpp"
@@ -36,4 +39,17 @@ double read_rate(int threads) {
                for (size_t begin = 0; begin < bytes; begin += piece)
                    if (const void* zero = std::memchr(&memory[begin], 0, piece)) found = zero;
            });
+}
+
+double process_megabytes(const std::string& key) {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(key)) return std::stod(line.substr(key.size())) / 1024;
+    return 0;
+}
+
+double reset_peak() {
+    malloc_trim(0);
+    std::ofstream("/proc/self/clear_refs") << 5;
+    return process_megabytes("VmRSS:");
 }

@@ -4,6 +4,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <string>
 
 // The shortest time of a run: of one at least, and of as many as begin within `seconds`.
 template <class Work>
@@ -21,3 +22,6 @@ double best_time(double seconds, Work work) {
 template <class V>
 double gemm_rate(int threads);  // real operations a second, all threads together
 double read_rate(int threads);  // bytes a second
+
+double process_megabytes(const std::string& key);  // "VmRSS:" what it holds, "VmHWM:" its peak
+double reset_peak();                               // to what the process holds now, which is returned

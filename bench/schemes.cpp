@@ -1,14 +1,12 @@
 // Each run has a process of its own, so that no memory of an earlier one is resident.
 #include "schemes.hpp"
 
-#include <malloc.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <stdexcept>
 
 #include "machine.hpp"
@@ -33,20 +31,11 @@ bool names_a_scheme(std::pair<int, int> setting) {
     return (setting.first == 50 || setting.first == 51) && setting.second > 0;
 }
 
-double megabytes_of(const std::string& key) {
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with(key)) return std::stod(line.substr(key.size())) / 1024;
-    return 0;
-}
-
 Figures run(const Problem& problem, const IparamValues& settings, int threads) {
     Solver solver(problem, threads);
     for (const auto& [number, value] : settings) solver.iparam(number) = value;
     Vector b = random_vector(problem), x(b.size());
-    malloc_trim(0);
-    std::ofstream("/proc/self/clear_refs") << 5;  // the peak starts anew
-    const double callers = megabytes_of("VmRSS:");
+    const double callers = reset_peak();
 
     Figures figures{};
     const auto time = [&](int phase, int columns) {
@@ -57,8 +46,8 @@ Figures run(const Problem& problem, const IparamValues& settings, int threads) {
     time(11, 1);
     figures.factorization = time(22, 1);
     figures.one_side = time(33, 1);
-    figures.peak = megabytes_of("VmHWM:") - callers;
-    figures.kept = megabytes_of("VmRSS:") - callers;
+    figures.peak = process_megabytes("VmHWM:") - callers;
+    figures.kept = process_megabytes("VmRSS:") - callers;
     figures.reported = (solver.iparam(16) + solver.iparam(17)) / 1024.;
     b = x = random_vector(problem, many_sides);
     figures.many_sides = time(33, many_sides);

@@ -17,11 +17,13 @@ struct Solver {
     std::vector<int> perm;
     int max_fac_store = 1, matrix_number = 1, message_level = 0;
 
-    explicit Solver(Problem p, int threads = 1) : problem(std::move(p)), perm(problem.n) {
-        const int direct = 0;
+    explicit Solver(Problem p, int threads = 1, int route = VELDRIS_DIRECT) : problem(std::move(p)), perm(problem.n) {
+        // The iterative route takes the types 2 and 1, but is initialised for -2 and 11 only.
+        int type = problem.type;
+        if (route == VELDRIS_ITERATIVE) type = type == 2 ? -2 : type == 1 ? 11 : type;
         int error;
         iparam(3) = threads;
-        veldrisinit(handle, &problem.type, &direct, integers, doubles, &error);
+        veldrisinit(handle, &type, &route, integers, doubles, &error);
     }
     ~Solver() { call(-1); }
     Solver(const Solver&) = delete;

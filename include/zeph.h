@@ -24,6 +24,8 @@
 #include "zeph/perm.h"
 #include "zeph/precon.h"
 #include "zeph/report.h"
+#include "zeph/route.h"
+#include "zeph/saddle_point.h"
 #include "zeph/smat.h"
 #include "zeph/smat_utils.h"
 #include "zeph/solver.h"

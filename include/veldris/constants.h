@@ -40,7 +40,7 @@ enum {
 /* `solver` of veldrisinit; 10 and 11 mean the same as 0 and 1. */
 enum {
     VELDRIS_DIRECT = 0,
-    VELDRIS_ITERATIVE = 1 /* for types -2, 6 and 11; not available in this version */
+    VELDRIS_ITERATIVE = 1 /* for types -2, 6 and 11; see ITERATIVE in veldris.h. Empties ./veldris-ml.out */
 };
 
 /* `error`. A message level other than 0 prints the cause on standard error. After any of them the handle is sound: a
@@ -59,13 +59,17 @@ enum {
     VELDRIS_ERROR_ORDERING = -3,     /* the fill-reducing ordering failed; try another iparam(2) */
     VELDRIS_ERROR_NUMERICAL = -4,    /* a pivot is zero, not finite or (Cholesky) not positive, or refinement failed;
                                         with iparam(50), also a file that cannot be created, written or read */
-    VELDRIS_ERROR_UNAVAILABLE = -5,  /* this version cannot do what was asked */
     VELDRIS_ERROR_MATCHING = -6,     /* iparam(13) names no matching for a real matrix */
     VELDRIS_ERROR_SILENT_INPUT = -7, /* an input error at message level 0; call again with level 1 to read its cause */
     VELDRIS_ERROR_OVERFLOW = -8,     /* a count of the analysis does not fit 32 bits */
 
-    VELDRIS_ERROR_SCHUR_NOT_FULL = 1,   /* veldris_add_schur only */
-    VELDRIS_ERROR_INVERSE_MEMORY = 5014 /* phase -22 lacks memory; nothing has changed */
+    VELDRIS_ERROR_SCHUR_NOT_FULL = 1,    /* veldris_add_schur only */
+    VELDRIS_ERROR_INVERSE_MEMORY = 5014, /* phase -22 lacks memory; nothing has changed */
+
+    /* Of the iterative solver, which also has -1, -7 and, if the preconditioner fails, -4. */
+    VELDRIS_ERROR_ITERATIVE_MEMORY = 3,
+    VELDRIS_ERROR_STEP_LIMIT = -100, /* dparam(1) steps did not reach dparam(2) */
+    VELDRIS_ERROR_STAGNATION = -101  /* the method gave up earlier; SQMR tells its breakdowns by -102 and -103 */
 };
 
 /* Values of iparam(2). Dissection gives the smallest factors of large meshes; minimum degree is often quicker to
@@ -77,6 +81,13 @@ enum {
     VELDRIS_NESTED_DISSECTION = 2,          /* see iparam(28) */
     VELDRIS_NESTED_DISSECTION_METIS5 = 3,
     VELDRIS_APPROXIMATE_MINIMUM_DEGREE = 4
+};
+
+/* Values of iparam(42). Type 6 takes neither of the last two. */
+enum {
+    VELDRIS_USUAL_METHOD = 0, /* and every other value: SQMR for the symmetric types, BiCGSTAB for 1 and 11 */
+    VELDRIS_BICGSTAB = 1,
+    VELDRIS_GMRES = 2 /* restarted after 100 steps */
 };
 
 /* Indices into `iparam`. Messages and comments number its entries from 1: iparam(3) is iparam[VELDRIS_IPARAM_THREADS],
@@ -92,7 +103,7 @@ enum {
     /* [left as it is: set it] At most so many threads, and at most OpenMP's default number, which replaces a value
      * below 1. It may change from call to call: after one analysis, results have the same bits for every number. */
     VELDRIS_IPARAM_THREADS = 3 - 1,
-    /* 0: the direct solver. 1: the iterative one (not available in this version). */
+    /* 0: the direct solver. 1: the iterative one; see ITERATIVE in veldris.h. */
     VELDRIS_IPARAM_ITERATIVE = 32 - 1,
 
     /* ---- Read by the analysis ---- */
@@ -240,10 +251,12 @@ enum {
     /* Stored entries of the Schur block, after a factorization. */
     VELDRIS_IPARAM_SCHUR_ENTRIES = 39 - 1,
 
-    /* ---- For what is not available in this version ---- */
+    /* ---- Read by the iterative solver ---- */
 
-    VELDRIS_IPARAM_KRYLOV_METHOD = 42 - 1,    /* iterative solver. 0 SQMR, 1 BiCGStab, 2 GMRES */
-    VELDRIS_IPARAM_EXPECTED_NEGATIVE = 48 - 1 /* iterative solver: negative eigenvalues */
+    VELDRIS_IPARAM_KRYLOV_METHOD = 42 - 1,
+    /* The number of negative eigenvalues that the caller expects. If n is above dparam(3), and the incomplete factor
+     * has between 0.999 and 1.0005 times as many, iparam(23) REPORTS THIS NUMBER INSTEAD. */
+    VELDRIS_IPARAM_EXPECTED_NEGATIVE = 48 - 1
 };
 
 /* Indices into `dparam`. */
@@ -263,7 +276,8 @@ enum {
      * a multiple of 2 pi) and its real part ln |det A|. The factorization computes them. */
     VELDRIS_DPARAM_DETERMINANT_PHASE = 32 - 1,
     VELDRIS_DPARAM_LOG_DETERMINANT = 33 - 1,
-    /* If iparam(7) > 0: |b - A x| / |b| before the last step of refinement. Otherwise only the time of the clock. */
+    /* If iparam(7) > 0: |b - A x| / |b| before the last step of refinement. Otherwise only the time of the clock.
+     * The iterative solver: |b - A x| / |b| of the x that it returns. */
     VELDRIS_DPARAM_RELATIVE_RESIDUAL = 34 - 1,
     /* The steps of the iterative solver. */
     VELDRIS_DPARAM_ITERATIONS = 35 - 1

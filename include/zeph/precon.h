@@ -87,6 +87,14 @@ int precon_diag_setup(precon* P, smat* A);
 vec* precon_diag(vec* dst, precon* P, const vec* b);
 void precon_diag_free(precon* P);
 
+/* MPS_DIAG: a maximum-product matching moves large entries to the diagonal, and only these are kept. The field M points
+ * to their inverses as a vec; the options hold the new place of each row and, unless use_mps is 0, the scalings. For a
+ * square matrix of any kind, which it does not keep. */
+ZEPH_PRECON_KIND(mps_diag);
+int precon_mps_diag_setup(precon* P, smat* A);
+vec* precon_mps_diag(vec* dst, precon* P, const vec* b);
+void precon_mps_diag_free(precon* P);
+
 /* SOR: ipar[0] sweeps (2) forward and back over the whole matrix in either storage, relaxed by dpar[0] (1). */
 ZEPH_PRECON_KIND(sor);
 precon* precon_sor_create_param(int sweeps, double omega);
@@ -109,12 +117,6 @@ ZEPH_PRECON_KIND(bainv);
 int precon_bainv_setup(precon* P, smat* A);
 vec* precon_bainv(vec* dst, precon* P, const vec* b);
 void precon_bainv_free(precon* P);
-
-/* These can be created and freed only: their setup fails, and applying them ends the process with status 1. */
-ZEPH_PRECON_KIND(augblock);
-ZEPH_PRECON_KIND(cp_direct);
-ZEPH_PRECON_KIND(schilders);
-ZEPH_PRECON_KIND(mps_diag);
 
 VELDRIS_END_C
 #endif

@@ -27,6 +27,7 @@ inline constexpr Failure count_overflow{Error::overflow, -182};
 inline constexpr Failure bad_pivot{Error::numerical, -1};  // zero, not finite, or not positive in Cholesky
 inline constexpr Failure iteration_failed{Error::numerical, -3};
 inline constexpr Failure file_failed{Error::numerical, -5};
+inline constexpr Failure preconditioner_failed{Error::numerical, -6};
 inline constexpr Failure refinement_diverged{Error::numerical, -112};
 
 using FileName = std::array<char, 40>;

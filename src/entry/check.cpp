@@ -1,5 +1,6 @@
 #include "entry/check.hpp"
 
+#include <cmath>
 #include <cstdlib>
 
 #include "entry/parchk.hpp"
@@ -27,6 +28,9 @@ constexpr Complaint not_a_permutation {1300, "perm is not a permutation; first e
 constexpr Complaint marks_beside_schur{1301, "A partial solve with a Schur block must mark exactly the last %d indices"};
 constexpr Complaint cannot_rescale    {1400, "[VELDRIS] *** Input check: iparam(21) %d matrix_type %d are incompatible"};
 constexpr Complaint factor_inverted   {1500, "Phase -22 has overwritten the factor of matrix_number %d; factorize again"};
+constexpr Complaint not_iterative     {1600, "[VELDRIS] *** Input check: iparam(32) 1 matrix_type %d are incompatible"};
+constexpr Complaint not_when_iterating{1601, "[VELDRIS] *** Input check: iparam(32) 1 iparam(%d) %d are incompatible"};
+constexpr Complaint not_a_number      {1602, "[VELDRIS] *** Input check: dparam(%d) is not a number"};
 constexpr Complaint out_of_sequence {100000, "[VELDRIS] *** error veldris: clean impossible (ido?)"};
 // clang-format on
 
@@ -78,7 +82,7 @@ void check_scalars(const Call& call, const Solver* solver) {
     if (analysis && !may_follow(call.mtype, int(analysis->type)))
         throw type_changed.with(call.mtype, int(analysis->type));
     if (call.n < 1) throw no_equations.with(call.n);
-    if (analysis && call.n != analysis->n) throw size_changed.with(call.n, analysis->n);
+    if (analysis) check_same_order(call, analysis->n);
     if (call.analyses() || call.factorizes()) {
         require_pointers(call.ia);
         if (stored_entries(call) < call.n) throw wrong_entry_count.with(stored_entries(call), 0);
@@ -103,9 +107,7 @@ void check_arrays(const Call& call, const Settings& settings) {
     const AnalysisSettings& analysis = settings.analysis;
     if (call.factorizes() || analysis.options.matching) require_pointers(call.a);
     if (analysis.user_perm != 0 || analysis.marks) require_pointers(call.perm);
-    if (call.ia[0] > 1) throw late_first_row.with(call.ia[0]);
-    if (const Complaint fault = check_pattern(call.mtype, call.pattern(), analysis.options.ordering.threads))
-        reject_array(fault);
+    check_whole_pattern(call, analysis.options.ordering.threads);
     if (analysis.user_perm > 0) check_permutation(call.perm, call.n);
 }
 
@@ -148,6 +150,34 @@ void check_inversion(const Call& call, const Solver* solver) {
     check_matrix_is_analysed(call, analysis);
     if (!call.expands_inverse()) return;
     if (const Complaint fault = check_pattern(call.mtype, call.pattern())) reject_array(fault);
+}
+
+void check_iterative_call(const Call& call) {
+    require_pointers(call.handle && !call.lacks_scalar && call.dparam && call.a && call.ia && call.ja);
+    if (!is_matrix_type(call.mtype)) throw unknown_type.with(call.mtype);
+    const bool complex_symmetric = call.type() == MatrixType::complex_symmetric;
+    if (!is_real(call.type()) && !complex_symmetric) throw not_iterative.with(call.mtype);
+    if (call.n < 1) throw no_equations.with(call.n);
+    for (int k = 0; k <= VELDRIS_DPARAM_STEPS_WITHOUT_PROGRESS; ++k)
+        if (std::isnan(call.dparam[k])) throw not_a_number.with(k + 1);
+
+    const auto reject_entry = [&](int index) { throw not_when_iterating.with(index + 1, call.iparam[index]); };
+    const int method = call.iparam[VELDRIS_IPARAM_KRYLOV_METHOD];
+    if (complex_symmetric && (method == VELDRIS_BICGSTAB || method == VELDRIS_GMRES))
+        reject_entry(VELDRIS_IPARAM_KRYLOV_METHOD);
+    if (!call.solves()) return;
+    if (call.transposes()) reject_entry(VELDRIS_IPARAM_TRANSPOSED);
+    if (call.columns < 1) throw no_right_sides.with(call.columns, call.phase);
+    require_pointers(call.b && call.x);
+}
+
+void check_same_order(const Call& call, int earlier) {
+    if (call.n != earlier) throw size_changed.with(call.n, earlier);
+}
+
+void check_whole_pattern(const Call& call, int threads) {
+    if (call.ia[0] > 1) throw late_first_row.with(call.ia[0]);
+    if (const Complaint fault = check_pattern(call.mtype, call.pattern(), threads)) reject_array(fault);
 }
 
 Complaint unusable_diagonal(int code) {

@@ -35,6 +35,11 @@ void check_partial_solve(const Structure& structure);
 void check_factor_number(const Call& call, const Solver& solver);
 void check_inversion(const Call& call, const Solver* solver);
 
+// The iterative route has checks of its own for the scalars, and tests the pattern in every call.
+void check_iterative_call(const Call& call);
+void check_same_order(const Call& call, int earlier);
+void check_whole_pattern(const Call& call, int threads);
+
 void require_pointers(bool present);
 
 // Of the diagonal path; `code` is its row, with either sign.

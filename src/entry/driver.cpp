@@ -7,6 +7,7 @@
 #include "entry/check.hpp"
 #include "entry/diag.hpp"
 #include "entry/dump.hpp"
+#include "entry/iterative_route.hpp"
 #include "entry/messages.hpp"
 #include "entry/phases.hpp"
 #include "entry/report.hpp"
@@ -16,12 +17,6 @@ namespace {
 
 void clear_memory_counts(int* iparam) {
     if (iparam) std::fill(iparam + VELDRIS_IPARAM_PEAK_MEMORY, iparam + VELDRIS_IPARAM_FACTOR_MEMORY + 1, 0);
-}
-
-// The iterative library has no entry for it yet. Phases that it would not serve do nothing there.
-int take_iterative_route(const Call& call) {
-    if (!call.has_steps()) return 0;
-    return report_unavailable(call, "the iterative solver");
 }
 
 class Driver {

@@ -39,6 +39,8 @@ void explain_lack_of_memory(const Call& call, const Fault& fault) {
 }
 
 void explain_numerical_failure(const Call& call, int code) {
+    if (code == preconditioner_failed.code)
+        return print_line(stderr, "[VELDRIS] *** error veldris: the preconditioner failed, see ./veldris-ml.out");
     const int diagnostic = call.iparam[VELDRIS_IPARAM_DIAGNOSTIC];
     if (code == refinement_diverged.code)
         print_line(stderr, "[VELDRIS] *** error veldris: iterative refinement contraction rate greater 0.9,");
@@ -85,12 +87,6 @@ int report_fault(const Call& call, const Fault& fault) {
     if (call.message_level != 0) explain(call, fault);
     const bool diagonal_row = fault.failure.code < 0;
     return int(error == Error::input && (call.message_level == 0 || diagonal_row) ? Error::silent_input : error);
-}
-
-int report_unavailable(const Call& call, const char* service) {
-    if (call.message_level != 0)
-        print_line(stderr, "[VELDRIS] *** error veldris: %s is not available in this version", service);
-    return VELDRIS_ERROR_UNAVAILABLE;
 }
 
 }  // namespace veldris

@@ -19,8 +19,7 @@ struct Fault {
 
 void explain_file_failure(const FileFailure& file);
 
-// Both return the caller's error code.
+// Returns the caller's error code.
 int report_fault(const Call& call, const Fault& fault);
-int report_unavailable(const Call& call, const char* service);
 
 }  // namespace veldris

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ZEPH/corelib/route/kept_preconditioner.hpp"
 #include "common/export.hpp"
 
 namespace veldris {
@@ -38,15 +39,39 @@ void Solver::reset_record() {
     timing.entry_13 = 1e-30;
 }
 
-Solver* Solver::of(void** handle) {
+Solver::~Solver() = default;
+
+Solver* Solver::held_by(void** handle) {
     if (!handle || call_count(handle).load(std::memory_order_relaxed) == 0) return nullptr;
     return static_cast<Solver*>(static_cast<ControlRecord*>(handle[record_word]));
 }
 
-Solver& Solver::set_up(void** handle, int max_fac_store) {
-    std::fill(handle, handle + last_used_word + 1, nullptr);
+Solver* Solver::of(void** handle) {
+    Solver* solver = held_by(handle);
+    return solver && solver->capacity() > 0 ? solver : nullptr;
+}
+
+Solver& Solver::set_up(void** handle, int max_fac_store) { return install(handle, std::max(max_fac_store, 1)); }
+
+zeph::KeptPreconditioner* Solver::preconditioner_of(void** handle) {
+    const Solver* solver = held_by(handle);
+    return solver ? solver->preconditioner_.get() : nullptr;
+}
+
+zeph::KeptPreconditioner& Solver::add_preconditioner(void** handle) {
+    Solver& solver = held_by(handle) ? *held_by(handle) : install(handle, 0);
+    solver.preconditioner_ = std::make_unique<zeph::KeptPreconditioner>();
+    return *solver.preconditioner_;
+}
+
+Solver& Solver::install(void** handle, int capacity) {
     Ledger::book_as(Allocation::control_record);
-    Solver* solver = new Solver(std::max(max_fac_store, 1));
+    Solver* solver = new Solver(capacity);
+    if (Solver* earlier = held_by(handle)) {
+        solver->preconditioner_ = std::move(earlier->preconditioner_);
+        delete earlier;
+    }
+    std::fill(handle, handle + last_used_word + 1, nullptr);
     handle[record_word] = static_cast<ControlRecord*>(solver);
     handle[factor_table_word] = solver->factor_table_.data();
     count_call(handle);
@@ -54,7 +79,7 @@ Solver& Solver::set_up(void** handle, int max_fac_store) {
 }
 
 void Solver::release(void** handle) {
-    const Solver* solver = of(handle);
+    const Solver* solver = held_by(handle);
     if (!solver) return;
     delete solver;
     std::fill(handle, handle + last_used_word + 1, nullptr);

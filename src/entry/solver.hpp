@@ -14,6 +14,10 @@
 
 namespace veldris {
 
+namespace zeph {
+class KeptPreconditioner;
+}
+
 // Never changes, so that handles may share it.
 struct Structure {
     Analysis analysis;
@@ -43,12 +47,17 @@ struct SolveWork {
 
 class Solver : public ControlRecord {
 public:
-    // Null if the handle is not set up.
+    // Null if the handle is not set up for the direct route.
     static Solver* of(void** handle);
-    // Takes what the handle holds for garbage. Throws OutOfMemory and leaves it not set up then.
+    // Keeps nothing of what the handle holds but a preconditioner. Throws OutOfMemory and leaves it not set up then.
     static Solver& set_up(void** handle, int max_fac_store);
     static void release(void** handle);
     static void count_call(void** handle);
+    ~Solver();
+
+    // All that the iterative route keeps. A handle that has served no other has a Solver without room for a factor.
+    static zeph::KeptPreconditioner* preconditioner_of(void** handle);  // null if there is none
+    static zeph::KeptPreconditioner& add_preconditioner(void** handle);
 
     int capacity() const { return int(slots_.size()); }
     Slot& slot(int matrix_number) { return slots_[matrix_number - 1]; }
@@ -74,6 +83,8 @@ private:
     explicit Solver(int capacity);
     static void* operator new(size_t bytes) { return allocate_bytes(bytes); }
     static void operator delete(void* memory, size_t bytes) { free_bytes(memory, bytes); }
+    static Solver* held_by(void** handle);
+    static Solver& install(void** handle, int capacity);
     void reset_record();
     void show_matching(const Analysis& analysis);
     void update_handle(void** handle);
@@ -83,6 +94,7 @@ private:
     Array<FactorRecord> factor_table_;
     Array<int> shown_matching_;
     Array<double> shown_scaling_;
+    std::unique_ptr<zeph::KeptPreconditioner> preconditioner_;
     SolveWork spare_work_;
     std::atomic<bool> spare_taken_{false};
 };

@@ -194,7 +194,6 @@ TEST(Failures, AreExplainedOnlyIfMessagesAreOn) {
                  -6, heading("prereordering_mtype11,13", 0) +
                      "*** error veldris: preordering failed after 0 neqns out of 9\n"
                      "struct. sing. or input/parameter problem (matrixtype 11,13)\n"},
-        {11, 13, SPOIL(s.iparam(32) = 1),     -5, prefix + "the iterative solver is not available in this version\n"},
     };
     // clang-format on
     for (const Case& c : cases)
@@ -214,14 +213,6 @@ TEST(Failures, AreExplainedOnlyIfMessagesAreOn) {
             EXPECT_EQ(record_word(solver.handle, 49), 0);
             solver.iparam(32) = 0;
         }
-}
-
-TEST(IterativeRoute, LeavesTheHandleAloneAndClaimsNoWork) {
-    Solver solver(from_rows(11, {{2, 0}, {0, 3}}));  // even a diagonal matrix takes it
-    solver.iparam(32) = 1;
-    for (int phase : {11, 12, 13, 22, 23, 33}) EXPECT_EQ(solver.solve(phase).error, VELDRIS_ERROR_UNAVAILABLE);
-    for (int phase : {0, -1}) EXPECT_EQ(solver.call(phase), 0);
-    EXPECT_TRUE(is_empty(solver.handle));
 }
 
 }  // namespace

@@ -12,16 +12,6 @@ constexpr Source here{"src/ZEPH/corelib/precon_unavailable"};
 
 void report_unavailable(const char* name) { log_error("%s is not available!", name); }
 
-int refuse_setup(precon* p, smat*) {
-    report_unavailable(p->name);
-    return 0;
-}
-
-vec* refuse_apply(vec*, precon* p, const vec*) {
-    report_unavailable(p->name);
-    stop(Ending::unavailable);
-}
-
 vec* untouched(vec* dst, const precon* p, const vec* b, const char* function = __builtin_FUNCTION()) {
     here.require(p, "M", function);
     return given_or_new(dst, b->n, b->is_complex);
@@ -54,19 +44,3 @@ vec* precon_bainv(vec* dst, precon* P, const vec* b) {
                 P->ipar[2]);
     return dst;
 }
-
-// After the transposed apply come the defaults of dpar and of ipar.
-#define REFUSING_CLASS(kind, name, transposed, ...)     \
-    constinit const precon kind##_class = class_record( \
-        name, {precon_##kind##_create, refuse_setup, refuse_apply, transposed} __VA_OPT__(, ) __VA_ARGS__);
-#define UNAVAILABLE(kind, ...)        \
-    REFUSING_CLASS(kind, __VA_ARGS__) \
-    precon* precon_##kind##_create() { return new_precon(kind##_class).release(); }
-#define UNAVAILABLE_WITH_OPTIONS(kind, ...) \
-    REFUSING_CLASS(kind, __VA_ARGS__)       \
-    precon* precon_##kind##_create() { return with_options(new_precon(kind##_class)).release(); }
-
-UNAVAILABLE(augblock, "AUGBLOCK", refuse_apply)
-UNAVAILABLE(cp_direct, "CP_DIRECT", nullptr, {}, {-1})
-UNAVAILABLE(schilders, "SCHILDERS", refuse_apply)
-UNAVAILABLE_WITH_OPTIONS(mps_diag, "MPS_DIAG", refuse_apply)

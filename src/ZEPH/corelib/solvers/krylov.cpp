@@ -94,7 +94,8 @@ bool Run::meets(double norm, double reference) const {
 
 bool Run::hook_stops(const vec& iterate, const vec& r, int step) {
     hook_asked_ = true;
-    return IpoptFunction(iterate.n, iterate.v, r.v, step, reference_, norm_) != 0;
+    stopped_by_hook_ = IpoptFunction(iterate.n, iterate.v, r.v, step, reference_, norm_) != 0;
+    return stopped_by_hook_;
 }
 
 void Run::keep_if_best() {
@@ -194,7 +195,7 @@ Result Run::finish(int64_t steps, bool converged) {
         task.record->relres = relres_;
         task.record->iters = count;
     }
-    return {count, relres_, converged};
+    return {count, relres_, converged, 0, stopped_by_hook_};
 }
 
 }  // namespace veldris::zeph

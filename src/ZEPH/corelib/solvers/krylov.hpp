@@ -105,7 +105,7 @@ private:
     double best_relres_ = no_best;
     int steps_ = 0, steps_since_best_ = 0;
     Scratch<double> rates_;  // a ring
-    bool hook_asked_ = false;
+    bool hook_asked_ = false, stopped_by_hook_ = false;
     Owned<vec> resumed_from_;  // x after the last false claim
     double truth_at_resumption_ = HUGE_VAL;
     std::optional<double> final_truth_;  // of the claim that ended the run

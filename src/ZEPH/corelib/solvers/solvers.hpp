@@ -34,6 +34,7 @@ struct Result {
     double relres;
     bool converged;
     int status = 0;  // of symmetric QMR
+    bool stopped_by_hook = false;
 };
 
 Result pcg(const Task& task);

@@ -52,15 +52,13 @@ int direct_fact_solve_using(smat* A, vec* x, const vec* b, const char* solver_na
 
 void direct_analyze_veldris(precon* P, smat* A, int32_t* iparam, double* dparam) {
     here.require(A, "A != NULL");
-    if (P->phase < VELDRIS_ANALYSE || P->phase > VELDRIS_ANALYSE_FACTORIZE_SOLVE) return;
+    if (!PhaseSteps(P->phase).analyses) return;
     release_direct(*P);
     stop_unless_done(direct_of(*P, *A).analyse(*A, {iparam, dparam}));
 }
 
 void direct_factorize_veldris(precon* P, smat* A, int32_t* iparam, double* dparam) {
     here.require(A, "A != NULL");
-    constexpr int phases[] = {VELDRIS_ANALYSE_FACTORIZE, VELDRIS_ANALYSE_FACTORIZE_SOLVE, VELDRIS_FACTORIZE,
-                              VELDRIS_FACTORIZE_SOLVE};
-    if (std::ranges::count(phases, P->phase) == 0) return;
+    if (!PhaseSteps(P->phase).factorizes) return;
     stop_unless_done(direct_of(*P, *A).factorize(*A, {iparam, dparam}, SubSolver::Listing::on));
 }

@@ -287,6 +287,13 @@ int SubSolver::solve(vec& x, const vec& b) {
     return logged("solution", solve_with(VELDRIS_IPARAM_REFINEMENT, never_refine, x, b));
 }
 
+int SubSolver::solve_transposed(vec& x, const vec& b) {
+    const int32_t before = std::exchange(iparam[VELDRIS_IPARAM_TRANSPOSED], 1);
+    const int error = solve(x, b);
+    iparam[VELDRIS_IPARAM_TRANSPOSED] = before;
+    return error;
+}
+
 int SubSolver::solve_refined(int columns, double* x, const double* b) {
     if (columns == 0) return 0;
     read_values();

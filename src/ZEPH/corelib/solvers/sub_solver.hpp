@@ -20,6 +20,18 @@ void veldris::destroy(direct_factorization* direct) noexcept;
 
 namespace veldris::zeph {
 
+// What a phase of the main entry asks for.
+struct PhaseSteps {
+    bool analyses, factorizes, solves;
+
+    explicit PhaseSteps(int phase)
+        : analyses(phase >= VELDRIS_ANALYSE && phase <= VELDRIS_ANALYSE_FACTORIZE_SOLVE),
+          factorizes((analyses && phase != VELDRIS_ANALYSE) || phase == VELDRIS_FACTORIZE ||
+                     phase == VELDRIS_FACTORIZE_SOLVE),
+          solves((factorizes && phase % 10 == 3) || phase == VELDRIS_SOLVE) {}
+    bool any() const { return analyses || factorizes || solves; }
+};
+
 // A caller's control arrays. If iparam(1) is 1 they replace the defaults, and receive the results.
 struct Controls {
     int32_t* iparam = nullptr;
@@ -52,6 +64,7 @@ public:
 
     // x may be b.
     [[nodiscard]] int solve(vec& x, const vec& b);                             // never refined
+    [[nodiscard]] int solve_transposed(vec& x, const vec& b);                  // likewise
     [[nodiscard]] int solve_refined(int columns, double* x, const double* b);  // as iparam(8) says
     [[nodiscard]] int iterate(vec& x, const vec& b);  // by CGS, for the values that the matrix has now
 

@@ -1,0 +1,133 @@
+#include "ZEPH/corelib/route/checked_solve.hpp"
+
+#include "ZEPH/corelib/solvers/solvers.hpp"
+
+namespace veldris::zeph {
+namespace {
+
+Result run_method(const zeph_pars& pars, const Task& task) {
+    switch (pars.solver) {
+        case ZEPH_SOLVER_PCG: return pcg(task);
+        case ZEPH_SOLVER_BICGSTAB: return bicgstab(task);
+        case ZEPH_SOLVER_GMRES: return gmres(task, pars.restart);
+        case ZEPH_SOLVER_GMRESDR: return gmresdr(task, pars.restart);
+        case ZEPH_SOLVER_QMR: return qmr(task);
+        default: return sqmr(task);
+    }
+}
+
+// The best solution so far, and its true relative residual.
+class Incumbent {
+public:
+    Incumbent(const smat& a, const vec& b, double b_norm) : a_(a), b_(b), b_norm_(b_norm), x_(zeros_like(b)) {}
+
+    const vec& x() const { return *x_; }
+    double relres() const { return relres_; }
+
+    void take(const vec& x) { take(x, relres_of(x)); }
+    void take_unless_worse(const vec& x) {
+        if (const double relres = relres_of(x); relres <= relres_) take(x, relres);
+    }
+
+private:
+    void take(const vec& x, double relres) {
+        copy(*x_, x);
+        relres_ = relres;
+    }
+
+    double relres_of(const vec& x) const {
+        const Owned<vec> r = new_vec(b_.n, b_.is_complex);
+        residual(*r, a_, x, b_);
+        return norm(*r) / b_norm_;
+    }
+
+    const smat& a_;
+    const vec& b_;
+    const double b_norm_;
+    Owned<vec> x_;
+    double relres_ = relres_of(*x_);  // 1, unless the system is not finite
+};
+
+// Each criterion, as a bound on the relative residual.
+double relative_tolerance(const zeph_pars& pars, double b_norm, double first_relres) {
+    if (pars.criterion == ZEPH_SC_RESIDUAL) return pars.tolerance / b_norm;
+    return pars.criterion == ZEPH_SC_RESIDUAL_REDUCTION ? pars.tolerance * first_relres : pars.tolerance;
+}
+
+// Whether the caller has asked for this very iterate, however good it is.
+bool is_bespoke(const zeph_pars& pars, const Result& result) {
+    return result.stopped_by_hook || (pars.solver == ZEPH_SOLVER_SQMR && pars.maxiter == 0);
+}
+
+// The task brings all but the two iterates.
+Result improve(Incumbent& incumbent, const zeph_pars& pars, Task task) {
+    const Owned<vec> last = copy(incumbent.x()), best = copy(incumbent.x());
+    task.x = last.get();
+    task.x_best = best.get();
+    task.strict = true;
+    const Result result = run_method(pars, task);
+    if (is_bespoke(pars, result)) {
+        incumbent.take(*last);
+    } else {
+        if (!result.converged) incumbent.take_unless_worse(*best);
+        incumbent.take_unless_worse(*last);
+    }
+    return result;
+}
+
+CheckedSolve solve_nonzero(const zeph_pars& pars, const smat& a, precon* m, vec& x, const vec& b, double b_norm) {
+    Incumbent incumbent(a, b, b_norm);
+    if (inf_norm(x) != 0) incumbent.take_unless_worse(x);
+    const double tolerance = relative_tolerance(pars, b_norm, incumbent.relres());
+    const auto is_solved = [&](const Result& result) {
+        return is_bespoke(pars, result) ? std::isfinite(incumbent.relres()) : incumbent.relres() <= tolerance;
+    };
+
+    Task task{&a, nullptr, nullptr, &b, m, pars.maxiter, pars.max_no_improve, pars.criterion, nullptr, pars.tolerance};
+    Result result = improve(incumbent, pars, task);
+    int steps = result.count;
+    // A method goes on after a false claim only under the relative criterion.
+    if (result.converged && !is_solved(result) && task.criterion != ZEPH_SC_RELATIVE_RESIDUAL && steps < task.maxiter) {
+        task.criterion = ZEPH_SC_RELATIVE_RESIDUAL;
+        task.eps = tolerance;
+        task.maxiter -= steps;
+        result = improve(incumbent, pars, task);
+        steps += result.count;
+    }
+
+    copy(x, incumbent.x());
+    const int failure = result.status != 0 ? result.status : steps >= pars.maxiter ? SQMR_STEP_LIMIT : SQMR_STAGNATION;
+    return {is_solved(result) ? 0 : failure, steps, incumbent.relres()};
+}
+
+}  // namespace
+
+CheckedSolve solve_checked(zeph_pars& pars, const smat& a, precon* m, vec x, const vec& b) {
+    if (logs(1)) log_statistics("Inf norm of right hand side %e", inf_norm(b));
+    log_statistics("MaxItersNoImprovement is %d", pars.max_no_improve);
+    if (pars.solver == ZEPH_SOLVER_BICGSTAB) pars.max_no_improve = 20000;  // its residuals jump up and down
+
+    CheckedSolve solve{};
+    if (const double b_norm = norm(b); b_norm == 0)
+        clear(x);
+    else
+        solve = solve_nonzero(pars, a, m, x, b, b_norm);
+    log_statistics("\n IterativeZephScalar: status %d.", solve.status);
+    log_blank_line();
+    log_statistics("Residual against original matrix:  %e", solve.relative_residual);
+    log_blank_line();
+    return solve;
+}
+
+double method_bytes(const zeph_pars& pars, double n) {
+    const double m = pars.restart;
+    switch (pars.solver) {
+        case ZEPH_SOLVER_PCG: return 32 * (n + 6);
+        case ZEPH_SOLVER_BICGSTAB: return 72 * n + 344;
+        case ZEPH_SOLVER_QMR: return 112 * n + 512;
+        case ZEPH_SOLVER_SQMR: return 64 * n + 368;
+        default: return 8 * ((n + 3) * (m + 1) + m * (m + 1) + 5 * n + 29);
+    }
+}
+
+}  // namespace veldris::zeph
