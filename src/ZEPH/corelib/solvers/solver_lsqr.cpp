@@ -32,7 +32,7 @@ double length(double a, double b) { return b == 0 ? std::abs(a) : modulus(Comple
 constexpr Index few = 64;
 
 template <class Term>
-double sum_of(Index count, Term term) {
+[[gnu::always_inline]] inline double sum_of(Index count, Term term) {
     if (count > few) return sum_over(count, term);
     double even = 0, odd = 0;
     for (size_t i = 1; i < count; i += 2) {
@@ -42,11 +42,34 @@ double sum_of(Index count, Term term) {
     return count % 2 ? even + odd + term(count - 1) : even + odd;
 }
 
+// A vector of length 1, as `scale` times its entries. The next product takes the scale along, which saves a pass, and
+// lets it begin before the root is known.
+struct UnitVector {
+    vec entries;
+    double scale = 1;
+
+    // Returns the length of the entries.
+    double normalise() {
+        const double squares = sum_of(entries.n, [x = entries.v](size_t i) { return x[i] * x[i]; });
+        if (!(squares > 1e-30 && squares < 1e30)) return normalise_entries();  // or a product might leave the range
+        const double size = std::sqrt(squares);
+        scale = size * (1 / squares);  // root and division side by side
+        return size;
+    }
+
+    double normalise_entries() {
+        const double size = norm(entries);
+        if (size > 0) for_each_index(entries.n, [x = entries.v, size](size_t i) { x[i] /= size; });
+        scale = 1;
+        return size;
+    }
+};
+
 // Golub and Kahan's process: beta u = A v - alpha u, then alpha v = A' u - beta v.
 class Bidiagonalization {
 public:
     // u holds b, and v zeros.
-    Bidiagonalization(const linop& op, bool transposed, vec u, vec v) : u_(u), v_(v), op_(op), transposed_(transposed) {
+    Bidiagonalization(const linop& op, bool transposed, vec u, vec v) : u_{u}, v_{v}, op_(op), transposed_(transposed) {
         next_v();
     }
 
@@ -55,34 +78,25 @@ public:
         next_v();
     }
 
-    const vec& v() const { return v_; }
+    const UnitVector& v() const { return v_; }
     double alpha = 0, beta = 0;
 
 private:
-    static double normalise(vec& x) {
-        const double squares = x.n <= few ? sum_of(x.n, [x = x.v](size_t i) { return x[i] * x[i]; }) : 0;
-        if (squares > 1e-290 && squares < 1e290) {
-            const double size = std::sqrt(squares), inverse = size * (1 / squares);  // side by side
-            for (double& entry : entries<double>(x)) entry *= inverse;
-            return size;
-        }
-        const double size = norm(x);
-        if (size > 0) for_each_index(x.n, [x = x.v, size](size_t i) { x[i] /= size; });
-        return size;
-    }
-
-    void product(bool transposed, vec& y, const vec& x, double kept) const {
-        transposed ? multiply_transposed(y, op_, x, 1, kept) : multiply(y, op_, x, 1, kept);
+    void product(bool transposed, UnitVector& y, const UnitVector& x, double kept) const {
+        if (transposed)
+            multiply_transposed(y.entries, op_, x.entries, x.scale, kept * y.scale);
+        else
+            multiply(y.entries, op_, x.entries, x.scale, kept * y.scale);
     }
 
     void next_v() {
-        beta = normalise(u_);
+        beta = u_.normalise();
         if (beta == 0) return;
         product(!transposed_, v_, u_, -beta);
-        alpha = normalise(v_);
+        alpha = v_.normalise();
     }
 
-    vec u_, v_;
+    UnitVector u_, v_;
     const linop& op_;
     bool transposed_;
 };
@@ -114,8 +128,10 @@ public:
           out_(results),
           process_(op, transposed, part(work, 2 * x.n, work.n - 2 * x.n), part(work, 0, x.n)),
           w_(part(work, x.n, x.n)) {
-        clear(x);
-        copy(w_, process_.v());
+        for_each_index(x.n, [x = x.v, w = w_.v, v = process_.v()](size_t i) {
+            x[i] = 0;
+            w[i] = v.scale * v.entries.v[i];
+        });
         out_ = {
             0, 0, b_norm_, b_norm_, 0, 0, process_.alpha * b_norm_, 0, out_.var ? zero_vec(x.n).release() : nullptr};
     }
@@ -158,8 +174,8 @@ private:
             for_each_index(x_.n,
                            [var = out_.var->v, w = w_.v, rho](size_t i) { var[i] += squared_modulus(w[i] / rho); });
         const double w_squares =
-            sum_of(x_.n, [x = x_.v, w = w_.v, v = process_.v().v, step = phi / rho, kept = -theta / rho](size_t i) {
-                const double direction = std::exchange(w[i], v[i] + kept * w[i]);
+            sum_of(x_.n, [x = x_.v, w = w_.v, v = process_.v(), step = phi / rho, kept = -theta / rho](size_t i) {
+                const double direction = std::exchange(w[i], v.scale * v.entries.v[i] + kept * w[i]);
                 x[i] += step * direction;
                 return direction * direction;
             });
