@@ -10,6 +10,13 @@ namespace veldris {
 struct Inherited {
     StopGuard::Catches catches = StopGuard::Catches::nothing;
     std::optional<int> log_level;  // of the iterative library, in the place of the process's
+    bool in_team = false;
+};
+
+// What stop throws in a team that has run out of memory without a guard. The process ends after the region: exit()
+// would take BLAS and the host's objects away from under the other members.
+struct TeamOutOfMemory {
+    const char* text;  // a constant
 };
 
 inline thread_local constinit Inherited inherited;

@@ -18,6 +18,7 @@ void stop(Ending ending, const char* text) {
     using Catches = StopGuard::Catches;
     const Catches caught = inherited.catches;
     if (ending == Ending::memory && caught != Catches::nothing) throw std::bad_alloc();
+    if (ending == Ending::memory && inherited.in_team) throw TeamOutOfMemory{text};
     if (caught == Catches::everything) throw Stopped{ending, text};
     switch (ending) {
         case Ending::memory:

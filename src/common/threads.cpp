@@ -46,6 +46,7 @@ struct Team {
         const double delay = if_absence(omp_get_wtime() - start), yielded_before = yielded_seconds;
         omp_set_num_threads(1);  // for BLAS; holds in this region only
         const Inherited own = std::exchange(inherited, of_opener);
+        inherited.in_team = true;
         try {
             member(body, omp_get_thread_num());
         } catch (...) {
@@ -80,7 +81,11 @@ void run_team(int threads, void (*member)(void*, int), void* body) {
     team.synchronise();
     const double end = omp_get_wtime();
     team_size::learn(threads, team.start, end, team.longest_absence + if_absence(end - team.last_finish));
-    if (team.first_failure) std::rethrow_exception(team.first_failure);
+    try {
+        if (team.first_failure) std::rethrow_exception(team.first_failure);
+    } catch (const TeamOutOfMemory& failure) {
+        stop(Ending::memory, failure.text);
+    }
 }
 
 void let_others_run() {

@@ -42,4 +42,15 @@ TEST(StopGuard, HoldsInTeamsLikeTheLogLevel) {
     EXPECT_EQ(members_that_log(), 0);
 }
 
+// The handlers of exit() free what BLAS works with.
+TEST(StopGuard, WithoutOneALackOfMemoryEndsTheProcessAfterItsTeam) {
+    const auto run_out = [] {
+        std::atexit([] {
+            if (omp_get_level() > 0) std::abort();
+        });
+        in_parallel(3, [](int) { new_array<double>(size_t(1) << 62); });
+    };
+    EXPECT_EXIT(run_out(), testing::ExitedWithCode(7), "");
+}
+
 }  // namespace
