@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "common/failure.hpp"
+#include "common/team_size.hpp"
 #include "factor/stretch_files.hpp"
 #include "solve/crew.hpp"
 #include "solve/sweep.hpp"
@@ -141,6 +142,8 @@ public:
                     solve_group(k, worker, at(how.vector_at(0)), at(how.spare_at(slot)), finished);
             });
         } else {
+            constexpr double seconds_per_cost = 2e-9;  // of both sweeps
+            const ExpectedWork work(seconds_per_cost * plan_.cost * how.groups);
             std::atomic<int> next{0};
             in_parallel(how.threads, [&](int slot) {
                 Worker alone;

@@ -148,6 +148,11 @@ TEST(Inverses, AColumnThatFailsIsThatOfDiag) {
     EXPECT_EQ(applied(set_up(precon_spaindiag_create, singular.get()), {4, 1, 2}), (Values{1, 1, 1}));
     EXPECT_THAT(applied(set_up(precon_spaione_create, exchange.get()), {1, 2}), near({2, 1}));
     EXPECT_EQ(applied(set_up([] { return precon_spaindiag_create_param(0); }, exchange.get()), {1, 2}), (Values{1, 2}));
+
+    const auto stored_zeros = matrix_of({{1, 1, 1}, {0.3, 0.7, 0.1}, {0.2, 0.1, 0.9}});
+    std::fill_n(stored_zeros->a, 3, 0);
+    for (const auto create : {dense_spaione, precon_spaindiag_create})
+        EXPECT_EQ(applied(set_up(create, stored_zeros.get()), {1, 0, 0}), (Values{1, 0, 0}));
 }
 
 TEST(Inverses, StepsOnTheModelProblems) {

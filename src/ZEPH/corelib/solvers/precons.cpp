@@ -1,6 +1,7 @@
 // The table of preconditioner kinds, the calls that dispatch through a record, and the identity.
 #include "ZEPH/corelib/solvers/precons.hpp"
 
+#include "ZEPH/corelib/basics/loops.hpp"
 #include "common/export.hpp"
 #include "common/records.hpp"
 #include "zeph.h"
@@ -100,7 +101,7 @@ void admit_real_matrix(const smat& a, const char* kind) {
     const Index entries = a.ia[a.m];
     if (a.is_complex || (!a.a && entries > 0)) refuse("%s needs a real matrix.", kind);
     if (a.m != a.n) refuse("%s needs a square matrix.", kind);
-    if (!std::all_of(a.a, a.a + entries, [](double value) { return is_finite(value); }))
+    if (sum_over(entries, [values = a.a](size_t k) { return Index(!is_finite(values[k])); }) > 0)
         refuse("%s: the matrix has entries that are not finite.", kind);
 }
 

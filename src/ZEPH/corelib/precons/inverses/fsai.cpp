@@ -3,6 +3,7 @@
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
 #include "ZEPH/corelib/precons/inverses/fsai_coefficients.hpp"
 #include "ZEPH/corelib/precons/inverses/fsai_pattern.hpp"
+#include "common/team_size.hpp"
 #include "common/threads.hpp"
 
 namespace veldris::zeph {
@@ -213,6 +214,7 @@ FsaiFactors factorized_inverse(const Source& source, const smat& a, const FsaiOp
     Setup setup{view<double>(a), options, symbolic_pattern(a, options.pattern)};
     laps.end(Laps::pattern);
 
+    const ExpectedWork work(seconds_for_rows(a));
     // The modes after these write to the log, or end the process.
     const bool in_teams = options.solution <= XFSAI_LSQR;
     ProblemSize largest;

@@ -1,6 +1,5 @@
 // XFSAI and MFSAI: two arrangements of the parameters of one factorized approximate inverse (fsai.hpp).
 #include "ZEPH/corelib/precons/inverses/fsai.hpp"
-#include "ZEPH/corelib/precons/inverses/rows.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
 
 namespace veldris::zeph {
@@ -40,7 +39,7 @@ struct Mfsai {
 };
 
 void check(const FsaiOptions& options, const smat& a, const char* kind) {
-    require_real_and_finite(a, kind);
+    admit_real_matrix(a, kind);
     if (options.exponent < 0) refuse("%s: the exponent is %d.", kind, options.exponent);
     if (options.blocks && options.blocks->size != a.m) refuse("%s: the marks do not fit the matrix.", kind);
     if (!options.first_columns) return;

@@ -6,6 +6,7 @@
 #include "ZEPH/corelib/precons/inverses/rows.hpp"
 #include "ZEPH/corelib/precons/inverses/small_problem.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
+#include "common/team_size.hpp"
 #include "common/threads.hpp"
 #include "zeph/inverses.h"
 
@@ -46,8 +47,9 @@ private:
 
     bool solve(Index j, std::span<const Index> pattern) {
         problem_.pose(pattern, 0, a_.cols);
-        problem_.aim_at_unit_vector(j);
+        const bool reachable = problem_.aim_at_unit_vector(j);
         laps_.end(Laps::building);
+        if (!reachable) return false;
         x_.resize(pattern.size());
         const bool solved =
             rule_.lsqr_steps > 0 ? problem_.solve_by_lsqr(x_, rule_.lsqr_steps, 1e-3) : problem_.solve_by_qr(x_);
@@ -82,6 +84,7 @@ Owned<smat> by_columns(const smat& a) { return a.sym ? expanded(a) : transposed(
 // The laps are those of the calling thread.
 Owned<smat> approximate_inverse(const smat& a_by_columns, const ColumnRule& rule, Laps& laps) {
     RowsInPieces columns(a_by_columns.m);
+    const ExpectedWork work(seconds_for_rows(a_by_columns));
     in_parallel(threads_for_rows(a_by_columns, rule.lsqr_steps == 0), [&](int slot) {
         Laps unused(false);
         ColumnMaker maker(view<double>(a_by_columns), rule, slot == 0 ? laps : unused);
@@ -132,7 +135,7 @@ int set_up(const Source& source, precon* p, smat* a, Make make) {
     drop_inverse(*p);
     p->A = nullptr;
     return unless_refused([&] {
-        require_real_and_finite(*a, p->name);
+        admit_real_matrix(*a, p->name);
         p->M = make().release();
         p->A = a;
         return 1;

@@ -45,10 +45,6 @@ int threads_for_rows(const smat& a, bool by_lapack) {
     return by_lapack && !blas::allows_concurrent_calls() ? 1 : threads_for(work_per_entry * a.ia[a.m]);
 }
 
-void require_real_and_finite(const smat& a, const char* kind) {
-    if (a.is_complex || !a.a || a.m != a.n) refuse("%s needs a real square matrix.", kind);
-    const double zero = sum_over(a.ia[a.m], [values = a.a](size_t k) { return 0 * values[k]; });
-    if (zero != 0) refuse("%s: the matrix has an entry that is not finite.", kind);
-}
+double seconds_for_rows(const smat& a) { return 200e-9 * a.ia[a.m]; }
 
 }  // namespace veldris::zeph

@@ -51,9 +51,7 @@ private:
 
 // The threads for the small problems of this matrix, which may or may not go to LAPACK.
 int threads_for_rows(const smat& a, bool by_lapack);
-
-// Refuses a matrix that has no approximate inverse here.
-void require_real_and_finite(const smat& a, const char* kind);
+double seconds_for_rows(const smat& a);  // of one thread, very roughly
 
 // The seconds of one thread, by activity. It looks at the clock only if they will be logged.
 class Laps {

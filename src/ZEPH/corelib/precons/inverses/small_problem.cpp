@@ -41,10 +41,12 @@ void SmallProblem::pose(std::span<const Index> rows, Index first, Index end) {
     r_.assign(equations(), 0);
 }
 
-void SmallProblem::aim_at_unit_vector(Index column) {
-    const Index equation = equation_for(column);
-    r_.resize(equations());
-    r_[equation] = 1;
+bool SmallProblem::aim_at_unit_vector(Index column) {
+    const Index equation = equation_of_[column];
+    if (equation != none) r_[equation] = 1;
+    for (Index k = 0; k < starts_.back(); ++k)
+        if (equations_[k] == equation && values_[k] != 0) return true;
+    return false;
 }
 
 void SmallProblem::aim_against_row(Index row) {

@@ -16,8 +16,9 @@ public:
 
     // B = the entries of these rows in the columns from `first` to `end` - 1, and r = 0.
     void pose(std::span<const Index> rows, Index first, Index end);
-    void aim_at_unit_vector(Index column);  // which gets an equation if it has none
-    void aim_against_row(Index row);        // r = minus that row of the matrix, in the columns that are equations
+    // False if B has only zeros in that column. The solution is 0 then, where QR would leave its rounding errors.
+    bool aim_at_unit_vector(Index column);
+    void aim_against_row(Index row);  // r = minus that row of the matrix, in the columns that are equations
 
     Index unknowns() const { return Index(starts_.size() - 1); }
     Index equations() const { return Index(columns_.size()); }
