@@ -126,6 +126,25 @@ TEST(AllKinds, SolveUnusualMatrices) {
         }
 }
 
+// Each island shrinks to one point, on which the matrix is zero but for rounding errors.
+TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
+    const auto uneven = [](int x, int y, bool) { return 1 + std::sin(x + 3. * y) / 2; };
+    std::vector<harness::Entry> entries;
+    int order = 0;
+    for (const int side : {50, 2, 3, 4, 6}) {
+        for (const harness::Entry& e : harness::entries_of(diffusion(side, uneven, false)))
+            entries.push_back({order + e.row, order + e.column, e.value});
+        order += side * side;
+    }
+    const auto a = as_stored(harness::from_entries(2, order, entries));
+    const Values b = times(*a, random_values(order));
+    for (const Held<precon>& p : deep_kinds()) {
+        ASSERT_EQ(set_up(p, a), 1) << p->name;
+        for (const char* method : {"PCG", "GMRES", "SQMR"})
+            EXPECT_LT(solve(method, *a, b, {.p = p.get()}).true_relres, 1e-6) << p->name << ", " << method;
+    }
+}
+
 TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
     const auto good = Grid{20}.matrix(), with_nan = Grid{20}.matrix();
     with_nan->a[77] = NAN;

@@ -65,7 +65,7 @@ Owned<vec> negative_row_norms(const smat& a) {
 
 // The point of the highest priority becomes coarse, and those that depend on it fine. What these depend on besides is
 // then of more use as a coarse point, and rises.
-Owned<perm> split_points(Csr<NoValue> strong, double theta) {
+Owned<perm> split_points(Csr<NoValue> strong, double theta, Index longest_row) {
     here.require(strong.rows == strong.cols, "A->m == A->n");
     here.debug("Ruge-Stueben coarsening (%.2e) ...\n", theta);
     const Timer timer;
@@ -92,6 +92,7 @@ Owned<perm> split_points(Csr<NoValue> strong, double theta) {
         for (Index k : dependents.row(i)) {
             const Index dependent = dependents.columns[k];
             if (marks[dependent] == Mark::undecided) decide(dependent, Mark::fine);
+            if (strong.length(dependent) > longest_row) continue;
             for_each_undecided_in_row(dependent, [&](Index j) { queue.raise(j); });
         }
     }
@@ -128,7 +129,7 @@ vec* neg_col_inf_norms(const smat* A) {
     return negative_norms(*A, A->n, [](Index, Index j) { return j; }).release();
 }
 
-perm* aml_coarsen_rs(const smat* A, double theta) { return split_points(pattern(*A), theta).release(); }
+perm* aml_coarsen_rs(const smat* A, double theta) { return split_points(pattern(*A), theta, A->nnz).release(); }
 
 perm* aml_get_coarsening_permutation(const perm* cf, int32_t* nc) {
     return aml_get_block_coarsening_permutation(cf, nc, 1);

@@ -11,8 +11,9 @@ namespace veldris::zeph {
 
 Owned<vec> negative_row_norms(const smat& a);
 
-// A mark for each point, from the pattern of the strong couplings with its diagonal. theta is for the log.
-Owned<perm> split_points(Csr<NoValue> strong, double theta);
+// A mark for each point, from the pattern of the strong couplings with its diagonal. theta is for the log. A row of
+// more than `longest_row` entries raises no priorities.
+Owned<perm> split_points(Csr<NoValue> strong, double theta, Index longest_row);
 
 struct SplitOrder {
     Owned<perm> places;  // of the unknowns: the fine first, both kinds in their old order

@@ -1,5 +1,7 @@
 #include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
 
+#include <limits>
+
 #include "ZEPH/corelib/solvers/sub_solver.hpp"
 
 namespace veldris::zeph {
@@ -26,6 +28,39 @@ Owned<smat> with_identity(const smat& weights, Index order, Index top, Index lef
     const PlacedBlock both[] = {{&weights, 0, 0}, {identity.get(), top, left}};
     return as_smat(assemble(top + order, left + order, false, both));
 }
+
+// A part of the matrix that has no boundary condition and no coupling to the rest shrinks to one point in the end. The
+// row of that point cancels, and a smoother would divide by what the rounding has left. Nothing is to be corrected
+// there, so it gets a large diagonal entry instead.
+class CancelledRows {
+public:
+    explicit CancelledRows(const smat& finest) : mass_(diagonal(finest)) {}
+
+    // For one level after the other.
+    void repair(smat& coarse, const GridLevel& fine) {
+        restrict_mass(fine);
+        const Csr<double> a = view<double>(coarse);
+        for (Index i = 0; i < a.rows; ++i) {
+            const auto is_noise = [&](Index k) { return std::abs(a.values[k]) < rounding * mass_->v[i]; };
+            if (!std::ranges::all_of(a.row(i), is_noise)) continue;
+            if (const Index k = a.find(i, i); k != a.absent) a.values[k] = mass_->v[i];
+        }
+    }
+
+private:
+    static constexpr double rounding = 8 * std::numeric_limits<double>::epsilon();
+
+    // mass = |R| |mass|
+    void restrict_mass(const GridLevel& fine) {
+        if (fine.perm) vec_permute(mass_.get(), fine.perm);
+        const Csr<double> r = view<double>(*fine.R);
+        Owned<vec> sums = zero_vec(r.rows);
+        r.for_each([&](Index i, Index j, Index k) { sums->v[i] += std::abs(r.values[k] * mass_->v[j]); });
+        mass_ = std::move(sums);
+    }
+
+    Owned<vec> mass_;  // of each point: the diagonal entries of the finest level that were summed into its row
+};
 
 }  // namespace
 
@@ -105,10 +140,12 @@ void GridHierarchy::build(smat& a, const Method& method) {
 void GridHierarchy::add_levels(const Method& method) {
     const int most = max_levels == 1 ? 1 : std::clamp<int>(max_levels, 2, records_.size());
     const int64_t small_enough = int64_t(min_level_size) * (method.counts_blocks ? method.block_size : 1);
+    CancelledRows cancelled(*level(0).A);
     while (nlevels < most && level(nlevels - 1).A->m > small_enough) {
         GridLevel& fine = level(nlevels - 1);
         Owned<smat> coarse = method.coarsen(fine, nlevels - 1);
         if (!coarse) return;
+        cancelled.repair(*coarse, fine);
         fine.r = new_vec(fine.A->m);
         fine.coarse_b = new_vec(coarse->m);
         fine.coarse_x = new_vec(coarse->m);

@@ -17,6 +17,10 @@ constexpr Source kind_source{"src/ZEPH/corelib/precon_amg"};
 
 constexpr int block_size_slot = 0;  // of ipar
 
+// The splitting walks through a row once for each coarse point in it. A dense row, such as that of a constraint on the
+// mean, would make its time quadratic, and says nothing about which points are the better ones.
+constexpr Index longest_sparse_row = 1000;
+
 // The first steps of GMRES on inv(D) A x = inv(D) b.
 class GmresSmoother {
 public:
@@ -186,7 +190,8 @@ Owned<smat> coarsen(GridHierarchy& hierarchy, int l, Index block_size) {
     const Index order = level.A->m;
 
     const PointMatrix points(*level.A, block_size);
-    const Owned<perm> marks = split_points(pattern(*points.strong_pattern(param.strong_neg)), param.strong_neg);
+    const Owned<perm> marks =
+        split_points(pattern(*points.strong_pattern(param.strong_neg)), param.strong_neg, longest_sparse_row);
     auto [places, coarse_size] = split_order(*marks, block_size);
     level.perm = places.release();
     level.coarse_size = coarse_size;
