@@ -45,6 +45,11 @@ void for_each_entry(Csr<NoValue> a, F f) {
     }
 }
 
+bool has_finite_values(const smat& a) {
+    const size_t count = a.a ? doubles_for(a, a.ia[a.m]) : 0;
+    return std::all_of(a.a, a.a + count, [](double value) { return is_finite(value); });
+}
+
 int logged(const char* step, int error) {
     if (error) log_error("VELDRIS error in %s: %d", step, error);
     return error;
@@ -243,6 +248,8 @@ int SubSolver::factorize(smat& a, Controls controls, Listing listing) {
     repair_diagonal(a);
     prepare_step();
     if (listing == Listing::on) log_entries("input", iparam);
+    // In a diagonal matrix, the direct solver looks for zeros only.
+    if (is_diagonal() && !has_finite_values(a)) return logged("factorization", VELDRIS_ERROR_NUMERICAL);
     if (const int error = logged("factorization", run(VELDRIS_FACTORIZE))) return error;
     return_results(controls);
     log_factor();
