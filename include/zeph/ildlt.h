@@ -4,14 +4,14 @@
  * - A is square and holds its upper triangle; it is only read, and may be freed after the setup. A missing diagonal
  *   entry is a zero. General storage gives a warning, and each row is then used as it is stored. Only ILDLT_STPIV and
  *   MILDLT take complex values, which they do not conjugate.
- * - A setup that succeeds leaves a finite factor. Otherwise it logs why and returns 0, and the preconditioner can be
- * set up again or freed. Settings that end the process instead are named below.
+ * - A setup that succeeds leaves a finite factor. Otherwise it logs why and returns 0, and the preconditioner can
+ *   be set up again or freed. Settings that end the process instead are named below.
  * - An entry of a column of L D is dropped if it is at most the drop tolerance times, by the drop style: 0 the pivot;
  *   1 the pivot over an estimate of how the inverse of L grows; 2 the largest entry of the column.
  * - Of the rest, a column keeps the largest. Fill strategy 1 allows it `fill` times the mean length of a row of the
  *   whole matrix, strategy 2 `fill` times the entries stored in its own row. A fill of 0 or less sets no limit.
  * - The tests for 2x2 pivots, and the bound of 0.01 below, expect entries of about 1. Only MILDLT scales for itself.
- * - An apply allocates nothing but a missing dst, and one preconditioner serves one thread at a time.
+ * - Outside the direct solver, an apply allocates only a missing dst. A preconditioner serves one thread at a time.
  * - get_L returns a new matrix with column k of L in row k, get_D a new one in symmetric storage, get_perm the
  *   factor's own permutation (old index to position), and get_mem an estimate in bytes. */
 #ifndef ZEPH_ILDLT_H
@@ -105,8 +105,8 @@ double precon_ildlt_bk_get_mem(const precon* P);
 
 /* ILDLT_PM, which is not in the table: 1x1 pivots of at least 1e-8 in the order p, which stays the caller's and is only
  * read; NULL is the natural order. dpar[0] is the drop tolerance (0.0015), dpar[1] the fill (10), ipar[0] the drop
- * style (0, or 2; others drop zeros only), ipar[1] the fill strategy (1, or 2; others abort); ipar[7]: the entries of
- * L. */
+ * style (0, or 2; others drop zeros only), and ipar[1] the fill strategy (1, or 2; others abort). The setup leaves the
+ * number of entries of L in ipar[7]. */
 ZEPH_PRECON_KIND(ildltpm);
 precon* precon_ildltpm_create_param(int drop_style, int fill_strategy, const perm* p, double drop, double fill);
 int precon_ildltpm_setup(precon* P, smat* A);
@@ -171,8 +171,8 @@ void precon_ildlt_wspiv_factorize(ildlt_info* info, int drop_style, int fill_str
  *
  * dpar[0] to dpar[2] and ipar[0] to ipar[2] are those of ILDLT_STPIV, and ipar[4] is the strategy of the estimate (0).
  * A pivot is delayed to the end of its own node. get_L, with 0 on its diagonal, and get_D are numbered by p all the
- * same, so a delay leaves entries of L above the diagonal. get_mem returns -1. The field M points to the parildlt_info.
- */
+ * same, so a delay leaves entries of L above the diagonal. get_mem returns -1. The field M points to the
+ * parildlt_info. */
 ZEPH_PRECON_KIND(parildlt);
 precon* precon_parildlt_create_param(const perm* ddist, int ipar5, int drop_style, int small_pivots, int ipar3,
                                      int strategy, int fill_strategy, perm* p, double drop, double small_pivot,

@@ -298,6 +298,10 @@ TEST(SymmetricKinds, ReportWhatTheyDid) {
     EXPECT_THAT(report(named("ILDLT_CP", {{pair_mode, 2}})),
                 AllOf(HasSubstr("Perms for 2x2 pivoting:             1    ( 50.00%)\n"), Not(HasSubstr("Est. norm"))));
     EXPECT_THAT(report(named("ILDLT_WS")), HasSubstr("Skipped scalar pivots:              3    (first: 0)\n"));
+    EXPECT_THAT(logged([] {
+                    Precon(named("ILDLT_BK")).set_up(symmetric({{1, 1e-9, 0.5}, {0, 1, 0}, {0, 0, 1}}));
+                }),
+                HasSubstr("Dropped 1x1 entries:                 1 /        1 ( 50.00%)\n"));
     EXPECT_THAT(report(named("ILDLT_BK")), HasSubstr("Perturbed scalar pivots:      2  (first: 0)\n"));
     EXPECT_THAT(report(named("ILDLT")), HasSubstr("Sign changes on diagonal:     1\n"));
 
@@ -309,6 +313,14 @@ TEST(SymmetricKinds, ReportWhatTheyDid) {
     const Precon empty = named("ILDLT_SP");
     empty.set_up(Own(smat_new(0, 0, SMAT_SYMMETRIC)));
     EXPECT_EQ(precon_ildlt_stpiv_get_mem(empty), 344);
+}
+
+TEST(SymmetricKinds, SkippingKindPrintsItsOrderAndItsFactor) {
+    const Own a = symmetric({{2, -1, 0}, {0, 2, -1}, {0, 0, 2}});
+    const std::string order = "[0 2 1 ]\n";
+    const std::string factor = "  .      .     -0.50   0.00 \n  .      .     -0.50   0.00 \n  .      .      .    \n\n";
+    EXPECT_THAT(output_of([&] { precon_setup(Precon(named("ILDLT_WS")), a); }),
+                AllOf(testing::StartsWith(order + order + factor), testing::EndsWith(factor + factor + factor)));
 }
 
 // Positions of a path of 15 points in the order of its dissection, and the tuples of the first three levels.

@@ -135,14 +135,22 @@ TEST(Multilevel, RefusesAndCanBeSetUpAgain) {
     const ZephSystem system(laplacian(8, 8)), general(in_general_storage(laplacian(8, 8)));
     const Own broken = smat_copy(system.a());
     broken->a[5] = NAN;
+    const Own diagonal = symmetric({{1, 0}, {0, HUGE_VAL}});
     for (const Precon& p : {Precon(usual()), Precon(named("MILDLT"))}) {
-        for (smat* a : {general.a(), broken.get()}) {
+        for (smat* a : {general.a(), broken.get(), diagonal.get()}) {
             EXPECT_EQ(p.set_up(system.a()), 1);
             EXPECT_EQ(p.set_up(a), 0);
             EXPECT_EQ(p->ipar[stored], 0);
         }
     }
     EXPECT_EQ(Precon(usual(1)).set_up(system.a()), 0);
+}
+
+TEST(Multilevel, TakesAMissingDiagonalEntryForAStoredZero) {
+    const Precon missing = named("MILDLT"), given = named("MILDLT");
+    ASSERT_EQ(given.set_up(symmetric({{2, 0}, {0, zero}})), 1);
+    ASSERT_EQ(missing.set_up(symmetric({{2, 0}, {0, 0}})), 1);
+    EXPECT_EQ(missing.applied({1, 1}), given.applied({1, 1}));
 }
 
 TEST(MultilevelDeathTest, UnavailableSettingsEndTheProcess) {

@@ -118,7 +118,7 @@ Owned<precon> new_pivoting_precon(const precon& class_record, const PivotingSett
     perm* precon_##kind##_get_perm(const precon* P) { return Method##Kind::object(P).perm; }                     \
     double precon_##kind##_get_mem(const precon* P) { return Method##Kind::object(P).bytes(); }                  \
     vec* kind##_fw_bw_solve_ldlt(Method::Info* info, vec* dst, const vec* b, const perm* p) {                    \
-        dst = given_or_new(dst, b->n, b->is_complex);                                                            \
+        dst = given_or_new(dst, b->n, info->work_x->is_complex);                                                 \
         solve_ldlt(common_fields(*info), *dst, *b, p);                                                           \
         return dst;                                                                                              \
     }                                                                                                            \

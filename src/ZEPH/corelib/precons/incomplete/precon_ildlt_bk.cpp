@@ -42,6 +42,12 @@ void complain_of_drop_style(int style) {
         log_error("Unknown dropping style.");
 }
 
+// Unlike log_loss, this sets the dropped rows against the others, not against all.
+void log_dropped(const char* shape, EliminationCounts::Rows rows) {
+    log_statistics("Dropped %s entries:          %8d / %8d (%6.2f%%)", shape, saturated(rows.dropped),
+                   saturated(rows.passed), percent(rows.dropped, rows.dropped + rows.passed));
+}
+
 class BunchRun {
 public:
     BunchRun(const precon& p, const smat& a, Index mean_limit)
@@ -69,8 +75,8 @@ public:
         log_blank_line();
         log_statistics("Perturbed scalar pivots:      %d  (first: %d)", perturbed_.count, perturbed_.first);
         log_blank_line();
-        log_loss("Dropped 1x1 entries:          ", counts.below_singles.dropped, counts.below_singles.passed);
-        log_loss("Dropped 2x1 entries:          ", counts.below_pairs.dropped, counts.below_pairs.passed);
+        log_dropped("1x1", counts.below_singles);
+        log_dropped("2x1", counts.below_pairs);
         log_blank_line();
         log_loss("Clipped entries:              ", counts.clipped_entries, stored);
         log_statistics("Clipped rows:                 %8d", counts.clipped_columns);

@@ -282,6 +282,7 @@ private:
         log_blank_line();
         log_statistics("Factorizing coarse grid matrix ...");
         coarse_ = std::move(matrix);
+        insert_zero_diagonal(*coarse_);  // in a diagonal matrix, the sub-solver raises only the zeros that are stored
         SubSolver& direct = direct_of(p, *coarse_);
         direct.insist_on(VELDRIS_IPARAM_DETERMINANT, 1);
         if (p.phase == VELDRIS_ANALYSE) {
