@@ -56,6 +56,7 @@ case ${1:-build} in
         exec "$folder/bench/veldris_bench" "${@:2}"
         ;;
     test)
+        packages+=(gfortran)  # for one of the examples
         variant=${2:-}
         folder+=${variant:+-${variant%%,*}}
         if [[ $variant == clang ]]; then
