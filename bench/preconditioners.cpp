@@ -20,6 +20,7 @@ enum class Takes {
     any_matrix,        // in general storage
     symmetric_matrix,  // in general storage
     upper_triangle,
+    saddle_point,  // in general storage
 };
 
 // Null where a kind does not tell its size.
@@ -87,8 +88,12 @@ double entries_of_inverse_factor(const precon& p) { return (*static_cast<smat**>
 
 // clang-format off
 const Candidate table[] = {
+    {"DUMMY", Takes::any_matrix, "PCG", precon_dummy_create},
     {"DIAG", Takes::any_matrix, "BICGSTAB", precon_diag_create},
     {"DIAG/sym", Takes::upper_triangle, "PCG", precon_diag_create},
+    {"MPS_DIAG", Takes::any_matrix, "BICGSTAB", precon_mps_diag_create},
+    {"SOR", Takes::any_matrix, "PCG", precon_sor_create},
+    {"LU", Takes::any_matrix, "BICGSTAB", precon_lu_create},
 
     // Incomplete L U
     {"ILU0", Takes::any_matrix, "BICGSTAB", precon_ilu0_create},
@@ -125,6 +130,11 @@ const Candidate table[] = {
      [](const precon& p) { return entries_of_levels(*static_cast<const aml*>(p.M)); }},
     {"BLOCKLU", Takes::any_matrix, "BICGSTAB", precon_blocklu_create},
     {"BLOCKGS", Takes::any_matrix, "BICGSTAB", precon_block_gs_create},
+
+    // Saddle points
+    {"CP_DIRECT", Takes::saddle_point, "GMRESDR", precon_cp_direct_create, reported_entries},
+    {"SCHILDERS", Takes::saddle_point, "GMRESDR", precon_schilders_create},
+    {"AUGBLOCK", Takes::saddle_point, "GMRESDR", precon_augblock_create},
 };
 // clang-format on
 
@@ -192,6 +202,7 @@ void measure_preconditioners(const Problem& problem, const std::vector<std::stri
     for (const Candidate& candidate : table) {
         if (!is_wanted(candidate.name, names)) continue;
         if (candidate.takes != Takes::any_matrix && !problem.triangular()) continue;
+        if (candidate.takes == Takes::saddle_point && problem.a.back() != 0) continue;  // the last diagonal entry
         for (int count : threads) {
             omp_set_num_threads(count);
             measure(candidate, candidate.takes == Takes::upper_triangle ? stored : general, problem.type == 2, unit,
