@@ -1,6 +1,7 @@
 // AUGBLOCK: the augmentation preconditioner (Greif and Schoetzau 2006) with the weight W = I. Its diagonal blocks are
 // K = A11 + A12 A12', which an inner iteration solves, and I.
 #include "ZEPH/corelib/orderings/fill_reducing.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/saddle_point.hpp"
 #include "ZEPH/corelib/solvers/solvers.hpp"
 #include "zeph/ildlt.h"
@@ -45,8 +46,7 @@ public:
     void set_up(precon&, smat& a) {
         inner_ = nullptr;
         log_banner();
-        refuse_unless_square(a);
-        if (a.is_complex) refuse("AUGBLOCK takes real matrices only.");
+        admit_matrix(a, "AUGBLOCK", Admitted::real);
         constraints_ = guess_constraints(a);
         k_ = augmented_block(a, a.m - constraints_);
         order_ = new_perm(k_->m);

@@ -1,5 +1,6 @@
 // CP_DIRECT: the constraint preconditioner (Keller, Gould and Wathen 2000) with the diagonal of A11. The field M is its
 // direct_factorization, and this kind owns the matrix that that points to.
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/saddle_point.hpp"
 #include "ZEPH/corelib/solvers/sub_solver.hpp"
 
@@ -20,7 +21,7 @@ void release_factor(precon& p) {
 }
 
 int set_up(precon& p, smat& a) {
-    refuse_unless_square(a);
+    admit_matrix(a, "CP_DIRECT", Admitted::real_or_complex);
     const Index constraints = p.ipar[constraints_slot] < 0 ? guess_constraints(a) : p.ipar[constraints_slot];
     log_statistics("Constraint size:  %d", constraints);
     if (constraints > a.m) refuse("There are more constraints than rows.");

@@ -1,6 +1,7 @@
 // MPS_DIAG: M keeps the matched entry of each row. With the matching P and the scalings R and C of the options, and
 // with the inverted diagonal D of P R A C as a vec in the field M, inv(M) = C D P R.
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/matched_matrix.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
 
@@ -72,7 +73,7 @@ int precon_mps_diag_setup(precon* P, smat* A) {
     here.require(A->is_complex <= 1, "A->is_complex == 0 || A->is_complex == 1");
     release_diagonal(*P);
     return unless_refused([&] {
-        if (A->m != A->n) refuse("MPS_DIAG needs a square matrix.");
+        admit_matrix(*A, "MPS_DIAG", Admitted::real_or_complex);
         P->M = inverse_diagonal(*matched_matrix(*A, *P->options)).release();
         log_statistics("MPS diag preconditioner setup.");
         return 1;

@@ -4,6 +4,7 @@
 //     0  D  N'     x2  =  b2        x2 = inv(D) (b2 - N' y)
 //     S  N  0      y      b3        x1 = inv(S) (b3 - N x2)
 #include "ZEPH/corelib/orderings/matchings.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/saddle_point.hpp"
 #include "ZEPH/corelib/solvers/sub_solver.hpp"
 
@@ -32,7 +33,7 @@ public:
 
     void set_up(precon& p, smat& a) {
         factor_ = nullptr;
-        refuse_unless_square(a);
+        admit_matrix(a, "SCHILDERS", Admitted::real_or_complex);
         const Index n = a.m, split = split_ == 0 ? n - guess_constraints(a) : split_;
         if (split >= n) refuse("SCHILDERS: the matrix has no constraints.");
         const Index k = n - split;

@@ -7,10 +7,6 @@
 
 namespace veldris::zeph {
 
-inline void refuse_unless_square(const smat& a) {
-    if (a.m != a.n || (!a.a && a.nnz > 0)) refuse("The matrix has to be square, and to have values.");
-}
-
 // General storage need not hold the zeros by which the constraints are known.
 inline Index guess_constraints(const smat& a) {
     const Owned<smat> completed = copy(a);

@@ -1,7 +1,6 @@
 // The table of preconditioner kinds, the calls that dispatch through a record, and the identity.
 #include "ZEPH/corelib/solvers/precons.hpp"
 
-#include "ZEPH/corelib/basics/loops.hpp"
 #include "common/export.hpp"
 #include "common/records.hpp"
 #include "zeph.h"
@@ -95,14 +94,6 @@ Owned<precon> with_options(Owned<precon> p) {
     p->options = new_zeros<precon_options>(1);
     p->options->use_mps = 1;
     return p;
-}
-
-void admit_real_matrix(const smat& a, const char* kind) {
-    const Index entries = a.ia[a.m];
-    if (a.is_complex || (!a.a && entries > 0)) refuse("%s needs a real matrix.", kind);
-    if (a.m != a.n) refuse("%s needs a square matrix.", kind);
-    if (sum_over(entries, [values = a.a](size_t k) { return Index(!is_finite(values[k])); }) > 0)
-        refuse("%s: the matrix has entries that are not finite.", kind);
 }
 
 void free_record(precon* p, int) {

@@ -41,9 +41,6 @@ Owned<precon> with_options(Owned<precon> p);  // for the kinds that begin with a
 void precondition(vec& out, precon* p, const vec& in);
 void precondition_transposed(vec& out, precon* p, const vec& in);
 
-// Refuses a matrix that is not real, square and finite.
-void admit_real_matrix(const smat& a, const char* kind);
-
 inline const char* name_of(const precon* p) { return p ? p->name : "no"; }
 
 // Frees the record and its options, but not M.

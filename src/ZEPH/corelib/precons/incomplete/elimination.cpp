@@ -43,16 +43,6 @@ void refuse_for(const char* condition, const char* reason) {
     throw UnmetCondition{{}, condition};
 }
 
-void admit_square(const smat& a) {
-    if (a.m != a.n) refuse_for("A->m == A->n", "An incomplete LDL^T needs a square matrix.");
-    if (!a.a && a.nnz > 0) refuse_for("A->a != NULL", "An incomplete LDL^T needs a matrix with values.");
-}
-
-void admit_real_square(const smat& a) {
-    admit_square(a);
-    if (a.is_complex) refuse_for("is_complex == 0", "This incomplete LDL^T needs a real matrix.");
-}
-
 void admit_target(const vec* target, const smat& a) {
     if (!target) refuse_for("compens_target != NULL", "Compensation needs a target vector.");
     if (target->n != a.m) refuse_for("compens_target->n == A->m", "The target vector has the wrong length.");

@@ -17,6 +17,7 @@
 #include <optional>
 
 #include "ZEPH/corelib/matrices/pair_pivot.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/incomplete/dropping.hpp"
 #include "ZEPH/corelib/precons/incomplete/ldlt_factor.hpp"
 #include "ZEPH/corelib/precons/incomplete/pivot_queue.hpp"
@@ -24,10 +25,7 @@
 
 namespace veldris::zeph {
 
-// A refusal that names the condition which does not hold, for the exported functions that have no result.
-struct UnmetCondition : Refusal {
-    const char* condition;
-};
+// Logs the reason as an error, and throws an UnmetCondition.
 [[noreturn]] void refuse_for(const char* condition, const char* reason);
 
 template <class Body>
@@ -39,11 +37,10 @@ void as_contract(const Source& source, Body body, const char* function = __built
     }
 }
 
+inline constexpr char this_ldlt[] = "This incomplete LDL^T";  // in refusals
 inline constexpr char symmetric_only[] = "Use ILDL^T only with really symmetric matrices!";
 
-// These refuse what an Elimination cannot take.
-void admit_square(const smat& a);
-void admit_real_square(const smat& a);
+// Refuses a target that an Elimination cannot take.
 void admit_target(const vec* target, const smat& a);
 
 // The entries that row i stores, and the whole matrix has, once the diagonal is complete.

@@ -1,6 +1,7 @@
 #include "ZEPH/corelib/precons/incomplete/incomplete_lu.hpp"
 
 #include "ZEPH/corelib/orderings/fill_reducing.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/matched_matrix.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
 
@@ -36,7 +37,7 @@ void sweep_up(Csr<double> upper, const double* inverse_pivots, double* x, Output
 }  // namespace
 
 void admit_to_lu(const smat& a, const char* kind) {
-    admit_real_matrix(a, kind);
+    admit_matrix(a, kind, Admitted::real_and_finite);
     if (a.sym) refuse("%s needs a matrix in general storage.", kind);
 }
 

@@ -32,7 +32,7 @@ struct Diagnosis {
 template <class PivotFor>
 Owned<ildlt_info> factorize(const precon& p, const smat& a, Diagnosis& diagnosis, PivotFor pivot_for) {
     const int style = p.ipar[drop_style_slot];
-    admit_real_square(a);
+    admit_matrix(a, this_ldlt, Admitted::real);
     if (style == ZEPH_DROP_BY_INVERSE) refuse("%s has no inverse-based dropping.", p.name);
     if (style != ZEPH_DROP_BY_DIAGONAL && style != ZEPH_DROP_BY_NORM) log_error("Unknown dropping style.");
 

@@ -131,7 +131,7 @@ public:
         const Index mean_limit = announce_fill_limit(here, p.ipar[fill_strategy_slot], a, p.dpar[fill_slot]);
         if (!a.sym) log_warning(symmetric_only);
         complain_of_drop_style(p.ipar[drop_style_slot]);
-        admit_real_square(a);
+        admit_matrix(a, this_ldlt, Admitted::real);
 
         BunchRun run(p, a, mean_limit);
         factor_ = run.factorize();

@@ -35,7 +35,7 @@ public:
     static void factorize(Info& info, const PivotingSettings& settings, const smat& a) {
         const Timer timer;
         const Index limit = announce_setup(names, settings, a);
-        admit_real_square(a);
+        admit_matrix(a, this_ldlt, Admitted::real);
         ColumnPivots run(settings, a, info.perm, limit);
         run.eliminate(a.m);
         hand_over(info, run.finish(names.source));
@@ -116,7 +116,7 @@ public:
     static void factorize(Info& info, const PivotingSettings& settings, const smat& a) {
         const Timer timer;
         const Index limit = announce_setup(names, settings, a);
-        admit_real_square(a);
+        admit_matrix(a, this_ldlt, Admitted::real);
         if (settings.pair_mode == dominant_pairs) refuse_for("pivot2x2 == 1", "ILDLT_WSPIV has no 2x2 pivots.");
         SkippedPivots run(settings, a, info.perm, limit);
         run.eliminate(a.m);

@@ -26,7 +26,7 @@ public:
         const Timer timer;
         const Index mean_limit = announce_fill_limit(here, p.ipar[fill_strategy_slot], a, p.dpar[fill_slot]);
         if (!a.sym) log_warning(symmetric_only);
-        admit_real_square(a);
+        admit_matrix(a, this_ldlt, Admitted::real);
 
         Elimination<double> elimination(a, order_);
         const int perturbed = eliminate(elimination, p, a, mean_limit);

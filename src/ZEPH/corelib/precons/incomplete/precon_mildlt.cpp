@@ -165,7 +165,7 @@ public:
         log_statistics("Setting up MILDL^T ML precon ...");
         p.is_complex = a.is_complex != 0;
         if (!a.sym) refuse("MILDLT needs a matrix in symmetric storage.");
-        admit_square(a);
+        admit_matrix(a, "MILDLT", Admitted::real_or_complex);
         announce(p);
         const Timer timer;
         log_statistics("  A->nnz  %d %d", a.nnz, a.sym);

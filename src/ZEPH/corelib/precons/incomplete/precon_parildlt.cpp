@@ -165,7 +165,7 @@ public:
         const Index limit = announce_thinning(here, settings, a);
         check_drop_style(settings.drop_style);
         if (!order_) give_up(Ending::no_ordering, "Need a `metis_partinf2' reordering and partitioning!");
-        admit_real_square(a);
+        admit_matrix(a, this_ldlt, Admitted::real);
 
         SeparatorTree tree(*ddist, a.m);
         Owned<ildlt_info> factor = TreeRun(settings, a, *order_, limit).factorize(tree);

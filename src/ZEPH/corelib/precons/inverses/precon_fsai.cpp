@@ -1,4 +1,5 @@
 // XFSAI and MFSAI: two arrangements of the parameters of one factorized approximate inverse (fsai.hpp).
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/inverses/fsai.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
 
@@ -39,7 +40,7 @@ struct Mfsai {
 };
 
 void check(const FsaiOptions& options, const smat& a, const char* kind) {
-    admit_real_matrix(a, kind);
+    admit_matrix(a, kind, Admitted::real_and_finite);
     if (options.exponent < 0) refuse("%s: the exponent is %d.", kind, options.exponent);
     if (options.blocks && options.blocks->size != a.m) refuse("%s: the marks do not fit the matrix.", kind);
     if (!options.first_columns) return;

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/inverses/rows.hpp"
 #include "ZEPH/corelib/precons/inverses/small_problem.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
@@ -135,7 +136,7 @@ int set_up(const Source& source, precon* p, smat* a, Make make) {
     drop_inverse(*p);
     p->A = nullptr;
     return unless_refused([&] {
-        admit_real_matrix(*a, p->name);
+        admit_matrix(*a, p->name, Admitted::real_and_finite);
         p->M = make().release();
         p->A = a;
         return 1;

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/solvers/sub_solver.hpp"
 
 namespace veldris::zeph {
@@ -122,7 +123,7 @@ GridLevel& GridHierarchy::new_level() {
 void GridHierarchy::build(smat& a, const Method& method) {
     clear();
     try {
-        admit_real_matrix(a, method.name);
+        admit_matrix(a, method.name, Admitted::real_and_finite);
         new_level().A = &a;
         if (a.sym) level(0).adopt(expanded(a));
         method.announce(*level(0).A, method.block_size);

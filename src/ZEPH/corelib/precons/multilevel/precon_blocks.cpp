@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "ZEPH/corelib/matrices/blocks.hpp"
+#include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
 #include "common/export.hpp"
 #include "zeph/ilu.h"
@@ -99,7 +100,7 @@ public:
     void set_up(precon& p, const smat& a) {
         here.debug("Setting up Block-LU preconditioner ...\n");
         sweeps_.reset();
-        admit_real_matrix(a, "BLOCKLU");
+        admit_matrix(a, "BLOCKLU", Admitted::real_and_finite);
         BlockSweeps sweeps(a,
                            block_sizes(a, "BLOCKLU", p.ipar[count_slot], std::span(p.ipar).subspan(first_size_slot)));
         sweeps.set_up_diagonal("BLOCKLU", [] { return precon_ilut_create_param(300, 1e-4); });
@@ -128,7 +129,7 @@ public:
     void set_up(precon& p, const smat& a) {
         sweeps_.reset();
         record_ = &p;
-        admit_real_matrix(a, "BLOCKGS");
+        admit_matrix(a, "BLOCKGS", Admitted::real_and_finite);
         BlockSweeps sweeps(a, block_sizes(a, "BLOCKGS", p.ipar[count_slot], sizes_));
         sbmat_print_block_norms(&sweeps.grid());
         sweeps.set_up_diagonal("BLOCKGS", [&] { return new_inner_preconditioner(p.ipar[inner_kind_slot]); });
