@@ -1,8 +1,9 @@
 #include "entry/diag.hpp"
 
+#include <veldris/services.h>
+
 #include <algorithm>
 
-#include "common/export.hpp"
 #include "common/failure.hpp"
 #include "common/threads.hpp"
 #include "entry/parchk.hpp"
@@ -161,9 +162,13 @@ int invert_diagonal(const Call& call) {
     return error && call.message_level == 0 ? int(Error::silent_input) : error;
 }
 
-VELDRIS_EXPORT void diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const double* a,
-                                  double* b, double* x, int* error, const int* in_b, const int* solves, int* positive,
-                                  int* negative, double* log_determinant) {
+}  // namespace veldris
+
+using namespace veldris;
+
+void diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const double* a, double* b,
+                   double* x, int* error, const int* in_b, const int* solves, int* positive, int* negative,
+                   double* log_determinant) {
     PivotTally tally;
     const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
     *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, a}.run(*solves == 1, sides, tally); });
@@ -172,22 +177,20 @@ VELDRIS_EXPORT void diag_veldris_(const int* n, const int* columns, const int* i
     *log_determinant = tally.log_determinant.real();
 }
 
-VELDRIS_EXPORT void c_diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const Complex* a,
-                                    Complex* b, Complex* x, int* error, const int* in_b, const int* solves) {
+void c_diag_veldris_(const int* n, const int* columns, const int* ia, const int* ja, const void* a, void* b, void* x,
+                     int* error, const int* in_b, const int* solves) {
     PivotTally unused;
+    const auto* values = static_cast<const Complex*>(a);
     const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
-    *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, a}.run(*solves == 1, sides, unused); });
+    *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, values}.run(*solves == 1, sides, unused); });
 }
 
-// With the arguments of the two above, but for the determinant.
-VELDRIS_EXPORT void diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, void*, void*,
-                                      int* error, const int*, const int*, int*, int*) {
+void diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, void*, void*, int* error,
+                       const int*, const int*, int*, int*) {
     *error = invert({*n, ia, ja}, a);
 }
 
-VELDRIS_EXPORT void c_diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, Complex* a, void*,
-                                        void*, int* error, const int*, const int*) {
-    *error = invert({*n, ia, ja}, a);
+void c_diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, void* a, void*, void*, int* error,
+                         const int*, const int*) {
+    *error = invert({*n, ia, ja}, static_cast<Complex*>(a));
 }
-
-}  // namespace veldris

@@ -62,11 +62,10 @@ void veldris_f_(void* handle, const int* max_fac_store, const int* matrix_number
     if (error) *error = result;
 }
 
-// The driver without what stands in front of it.
-VELDRIS_EXPORT void veldris_ccc_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype,
-                                 const int* phase, const int* neqns, void* a, int* ia, int* ja, int* perm,
-                                 const int* nb, int* iparam, const int* message_level, void* b, void* x, int* error,
-                                 const void* /* marker of absent arrays */, double* dparam) {
+void veldris_ccc_(void* handle, const int* max_fac_store, const int* matrix_number, const int* mtype, const int* phase,
+                  const int* neqns, void* a, int* ia, int* ja, int* perm, const int* nb, int* iparam,
+                  const int* message_level, void* b, void* x, int* error, const void* /* marker of absent arrays */,
+                  double* dparam) {
     const int result = drive(read_call(handle, max_fac_store, matrix_number, mtype, phase, neqns, a, ia, ja, perm, nb,
                                        iparam, message_level, b, x, dparam));
     if (error) *error = result;

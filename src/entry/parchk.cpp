@@ -13,9 +13,7 @@
 #include "entry/entry.hpp"
 #include "entry/print.hpp"
 
-extern "C" {
-__attribute__((visibility("default"))) char GLOBALerrmsg[1024];  // the text of the last exported check that failed
-}
+char GLOBALerrmsg[1024];
 
 namespace veldris {
 namespace {
@@ -207,11 +205,11 @@ int first_clash(const int* indices, int n) {
 
 using namespace veldris;
 
-VELDRIS_EXPORT int check_structural(int mtype, int n, const int* ia, const int* ja) {
+int check_structural(int mtype, int n, const int* ia, const int* ja) {
     return remember(check_pattern(mtype, {n, ia, ja}));
 }
 
-VELDRIS_EXPORT void print_matrix_stats(int mtype, int n, int entries, double largest, double least) {
+void print_matrix_stats(int mtype, int n, int entries, double largest, double least) {
     print_matrix(mtype, n, entries, largest, least);
 }
 

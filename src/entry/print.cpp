@@ -1,11 +1,11 @@
 // The line printer, and its exported forms with arguments by reference.
 #include "entry/print.hpp"
 
+#include <veldris/services.h>
+
 #include <algorithm>
 #include <cstdarg>
 #include <cstdint>
-
-#include "common/export.hpp"
 
 namespace veldris {
 
@@ -20,6 +20,10 @@ void print_line(std::FILE* stream, const char* format, ...) {
     va_end(values);
 }
 
+}  // namespace veldris
+
+using namespace veldris;
+
 namespace {
 
 template <class T>
@@ -32,28 +36,25 @@ void print_values(std::FILE* stream, const char* format, int count, const T* val
 
 }  // namespace
 
-#define PRINTER(name, stream, T)                                                                               \
-    VELDRIS_EXPORT void name(const int* /* length */, const char* format, const int* count, const T* values) { \
-        print_values(stream, format, *count, values);                                                          \
+#define PRINTER(name, stream, T)                                                                \
+    void name(const int* /* length */, const char* format, const int* count, const T* values) { \
+        print_values(stream, format, *count, values);                                           \
     }
 PRINTER(print_ci_, stderr, int32_t)
 PRINTER(prints_ci_, stdout, int32_t)
 PRINTER(prints_cj_, stdout, int64_t)
 PRINTER(prints_cr_, stdout, double)
 
-VELDRIS_EXPORT void prints_cri_(const int* /* length */, const char* format, const double* real, const int* integer) {
+void prints_cri_(const int* /* length */, const char* format, const double* real, const int* integer) {
     print_line(stdout, format, *real, *integer);
 }
 
-VELDRIS_EXPORT void newline_() { print_empty_line(); }
+void newline_() { print_empty_line(); }
 
-// A text padded with blanks becomes one that ends in a zero byte, which `kept_length` counts.
-VELDRIS_EXPORT void conv_atoi_(const int* length, const char* padded, int* kept_length, char* text) {
+void conv_atoi_(const int* length, const char* padded, int* kept_length, char* text) {
     int kept = std::max(*length, 0);
     while (kept > 0 && static_cast<unsigned char>(padded[kept - 1]) <= ' ') --kept;
     std::copy_n(padded, kept, text);
     text[kept] = '\0';
     *kept_length = kept + 1;
 }
-
-}  // namespace veldris

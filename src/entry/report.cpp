@@ -1,8 +1,9 @@
 #include "entry/report.hpp"
 
+#include <veldris/services.h>
+
 #include <cinttypes>
 
-#include "common/export.hpp"
 #include "entry/print.hpp"
 
 namespace veldris {
@@ -163,8 +164,11 @@ void print_report(const Call& call, const Solver& solver, const Journal& journal
     print_factor(solver);
 }
 
-VELDRIS_EXPORT void print_info_veldris_(const ControlRecord* record) {
-    if (record->msg_flag > 0) print_banner(*record);
-}
-
 }  // namespace veldris
+
+using namespace veldris;
+
+void print_info_veldris_(const void* record) {
+    const auto& control = *static_cast<const ControlRecord*>(record);
+    if (control.msg_flag > 0) print_banner(control);
+}

@@ -1,9 +1,10 @@
 #include "entry/solver.hpp"
 
+#include <veldris/services.h>
+
 #include <algorithm>
 
 #include "ZEPH/corelib/route/kept_preconditioner.hpp"
-#include "common/export.hpp"
 
 namespace veldris {
 namespace {
@@ -161,6 +162,10 @@ bool size_is_credible(const Call& call) {
     return !analysis || analysis->n == call.n;
 }
 
-VELDRIS_EXPORT void clean_fact_fc_(FactorRecord* record, const int64_t* marker) { *record = {.valid_values = *marker}; }
-
 }  // namespace veldris
+
+using namespace veldris;
+
+void clean_fact_fc_(void* record, const int64_t* marker) {
+    *static_cast<FactorRecord*>(record) = {.valid_values = *marker};
+}

@@ -1,10 +1,7 @@
 // The checks and statistics that need no handle.
-#include "caller.hpp"
+#include <veldris/services.h>
 
-extern "C" {
-extern char GLOBALerrmsg[1024];
-int check_structural(int mtype, int n, const int* ia, const int* ja);
-}
+#include "caller.hpp"
 
 namespace {
 

@@ -1,14 +1,7 @@
 // Matrices with as many entries as rows.
-#include "caller.hpp"
+#include <veldris/services.h>
 
-#define DIAGONAL_PARAMETERS \
-    const int*, const int*, const int*, const int*, double*, double*, double*, int*, const int*, const int*
-extern "C" {
-void diag_veldris_(DIAGONAL_PARAMETERS, int* positive, int* negative, double* log_determinant);
-void c_diag_veldris_(DIAGONAL_PARAMETERS);
-void diag_veldris_inv_(DIAGONAL_PARAMETERS, int*, int*);
-void c_diag_veldris_inv_(DIAGONAL_PARAMETERS);
-}
+#include "caller.hpp"
 
 namespace {
 

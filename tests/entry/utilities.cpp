@@ -2,29 +2,9 @@
 #include <omp.h>
 #include <sys/times.h>
 #include <unistd.h>
+#include <veldris/services.h>
 
 #include "caller.hpp"
-
-extern "C" {
-void timer_veldris_(double* seconds);
-void my_ftime_veldris_(tms* times, int* ticks_per_second, int* ticks);
-void get_proc_veldris_(int* threads);
-void conv_atoi_(const int* length, const char* padded, int* kept, char* text);
-void print_ci_(const int*, const char* format, const int* count, const int* values);
-void prints_ci_(const int*, const char* format, const int* count, const int* values);
-void prints_cj_(const int*, const char* format, const int* count, const int64_t* values);
-void prints_cr_(const int*, const char* format, const int* count, const double* values);
-void prints_cri_(const int*, const char* format, const double* real, const int* integer);
-void newline_();
-void r8write_();
-void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm);
-void c_maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm);
-void connected_sets_fc_(const int* n, const int* xadj, const int* adjncy, int* mark, int* queue, int* count, int* sizes,
-                        int* starts, int* largest, int* largest_size, int* largest_end, int* degree, int* status);
-void getj8_comi_(int64_t* to, const void* from);
-void setj8_comi_(const int64_t* from, void* to);
-void clean_fact_fc_(int64_t* record, const int64_t* marker);
-}
 
 namespace {
 
@@ -95,7 +75,8 @@ TEST(Utilities, NormsPassOverTheDiagonal) {
     for (int type : {11, 13}) {
         const Problem p = from_rows(type, {{9, 1}, {{-3, 4}, 9}});
         double norm;
-        (type == 11 ? maxnorm_a_ : c_maxnorm_a_)(&p.n, nullptr, p.ia.data(), p.ja.data(), p.a.data(), &norm);
+        const auto by = [&](auto entry) { entry(&p.n, nullptr, p.ia.data(), p.ja.data(), p.a.data(), &norm); };
+        type == 11 ? by(maxnorm_a_) : by(c_maxnorm_a_);
         EXPECT_EQ(norm, type == 11 ? 3 : 5);
     }
 }
@@ -125,6 +106,20 @@ TEST(Utilities, CountsCrossWordsOfTheRecordAndFactorRecordsAreReset) {
     std::vector<int64_t> record(6, 1);
     clean_fact_fc_(record.data(), &no_factor[1]);
     EXPECT_EQ(record, no_factor);
+}
+
+TEST(Utilities, TheDriverSolvesByItselfAndItsRecordGivesTheBanner) {
+    Solver solver(grid(-2, 3, 3, 1));
+    solver.message_level = 1;
+    Arguments c(solver, 13);
+    output_of([&] {
+        veldris_ccc_(c.handle, c.max_fac_store, c.matrix_number, c.mtype, c.phase, c.neqns, c.a, c.ia, c.ja, c.perm,
+                     c.nb, c.iparam, c.message_level, c.b, c.x, &c.error_value, nullptr, c.dparam);
+    });
+    EXPECT_EQ(c.error_value, 0);
+    EXPECT_LT(relative_residual(solver.problem, c.solution, c.right_side), 1e-12);
+    EXPECT_EQ(output_of([&] { print_info_veldris_(solver.handle[1]); }).out,
+              "\n================  VELDRIS: solving a symmetric indef.  system  ================\n");
 }
 
 }  // namespace

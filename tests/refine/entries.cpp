@@ -68,6 +68,27 @@ TEST(Residual, SumsTheSquaresOfAllColumns) {
     }
 }
 
+TEST(Product, OfSeveralVectorsOfEveryType) {
+    for (int type : {2, -2, 4, -4, 6, 1, 3, 11, 13})
+        for (int transposed : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", transposed " << transposed);
+            const Problem p = grid(type, 4, 3, 2);
+            const int columns = 3, threads[] = {2, 0};
+            const Vector x = random_vector(p, columns), expected = multiply(p, x, transposed && type % 2 != 0);
+            Vector y(x.size(), NAN), r = y, copy = y;
+            double squares = NAN;
+            const auto by = [&](auto product, auto residual) {
+                product(&transposed, &p.n, &columns, &type, threads, p.ia.data(), p.ja.data(), p.a.data(), x.data(),
+                        y.data(), nullptr);
+                residual(&transposed, &p.n, &columns, &type, threads, p.ia.data(), p.ja.data(), p.a.data(), x.data(),
+                         r.data(), nullptr, expected.data(), copy.data(), &squares);
+            };
+            p.width() == 1 ? by(amuxy_veldris_, amuxy_res_veldris_) : by(c_amuxy_veldris_, c_amuxy_res_veldris_);
+            EXPECT_THAT(y, Pointwise(DoubleNear(1e-14), expected));
+            EXPECT_LT(std::sqrt(squares), 1e-13);
+        }
+}
+
 template <class V, class Piece>
 void solve_two_equations_in_two_steps(V i, Piece start, Piece direct, Piece advance) {
     const int one = 1, n = 2;

@@ -154,6 +154,18 @@ TEST(Utility, PermutesBitsAndValues) {
     EXPECT_EQ(ZEPHVELD_prioq_insert(heap, 2, 0.5), 0.5);
 }
 
+TEST(Utility, PermutationsGoThroughTheirCyclesAndBack) {
+    const Own p = ZEPHVELD_perm_new_copy_from(5, std::array{1, 2, 3, 4, 0}.data());
+    const Own cycles = ZEPHVELD_permcycle_new_from(p), pairs = ZEPHVELD_permcycle_split_2(cycles);
+    EXPECT_EQ(output_of([&] { ZEPHVELD_permcycle_print(pairs); }), "(0) (1 2) (3 4) \n");
+    const Own q = ZEPHVELD_permcycle_to_new_perm(pairs), inverse = ZEPHVELD_perm_copy(nullptr, p);
+    ASSERT_TRUE(ZEPHVELD_perm_invert(inverse) && !ZEPHVELD_perm_equal(inverse, p));
+    ZEPHVELD_perm_permute(q, inverse);
+    ZEPHVELD_perm_mirror(q);
+    EXPECT_EQ(output_of([&] { ZEPHVELD_perm_print(q); }), "[2 3 0 1 4 ]\n");
+    EXPECT_TRUE(ZEPHVELD_perm_equal(ZEPHVELD_perm_copy(q, p), Own(ZEPHVELD_permcycle_to_new_perm(cycles))));
+}
+
 TEST(Utility, ALackOfMemoryIsAResult) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "a sanitizer needs the whole address space";

@@ -16,9 +16,8 @@
 #include "entry/entry.hpp"
 #include "entry/print.hpp"
 
-void veldrisloginit_c_() { zeph_log_init(); }
+using namespace veldris;
 
-namespace veldris {
 namespace {
 
 template <class V>
@@ -32,15 +31,16 @@ double largest_off_diagonal(const Pattern& pattern, const V* a) {
 
 }  // namespace
 
-VELDRIS_EXPORT void timer_veldris_(double* seconds) { *seconds = omp_get_wtime(); }
+void veldrisloginit_c_() { zeph_log_init(); }
 
-// The ticks count from some moment in the past, modulo 2^31.
-VELDRIS_EXPORT void my_ftime_veldris_(tms* process_times, int* ticks_per_second, int* ticks) {
+void timer_veldris_(double* seconds) { *seconds = omp_get_wtime(); }
+
+void my_ftime_veldris_(tms* process_times, int* ticks_per_second, int* ticks) {
     if (*ticks_per_second == 0) *ticks_per_second = int(sysconf(_SC_CLK_TCK));
     *ticks = int(times(process_times) & INT32_MAX);
 }
 
-VELDRIS_EXPORT void get_proc_veldris_(int* threads) {
+void get_proc_veldris_(int* threads) {
     static std::atomic<bool> reminded{false};
     if (const char* setting = std::getenv("OMP_NUM_THREADS")) {
         *threads = int(std::strtol(setting, nullptr, 10));
@@ -52,21 +52,18 @@ VELDRIS_EXPORT void get_proc_veldris_(int* threads) {
     std::fflush(stdout);
 }
 
-VELDRIS_EXPORT void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm) {
+void maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const double* a, double* norm) {
     *norm = largest_off_diagonal({*n, ia, ja}, a);
 }
 
-VELDRIS_EXPORT void c_maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const Complex* a,
-                                 double* norm) {
-    *norm = largest_off_diagonal({*n, ia, ja}, a);
+void c_maxnorm_a_(const int* n, const void*, const int* ia, const int* ja, const void* a, double* norm) {
+    *norm = largest_off_diagonal({*n, ia, ja}, static_cast<const Complex*>(a));
 }
 
-// Breadth-first search; all counts from 1. `component` receives that of each vertex and `queue` the vertices, component
-// after component. Sizes and first vertices are recorded for as many as `count` says on entry; it returns their number.
-// `largest_end` is the place in the queue after the largest recorded one.
-VELDRIS_EXPORT void connected_sets_fc_(const int* n, const int* xadj, const int* adjncy, int* component, int* queue,
-                                       int* count, int* sizes, int* first_vertices, int* largest, int* largest_size,
-                                       int* largest_end, int* largest_degree, int* status) {
+// By breadth-first search.
+void connected_sets_fc_(const int* n, const int* xadj, const int* adjncy, int* component, int* queue, int* count,
+                        int* sizes, int* first_vertices, int* largest, int* largest_size, int* largest_end,
+                        int* largest_degree, int* status) {
     const Pattern graph{std::max(*n, 0), xadj, adjncy};
     const int capacity = *count;
     *count = *largest = *largest_size = *largest_degree = *status = 0;
@@ -97,15 +94,14 @@ VELDRIS_EXPORT void connected_sets_fc_(const int* n, const int* xadj, const int*
     }
 }
 
-// The 64-bit counts of the control record, out of it and into it.
-VELDRIS_EXPORT void getj8_comi_(void* to, const void* from) { std::memcpy(to, from, sizeof(int64_t)); }
-VELDRIS_EXPORT void setj8_comi_(const void* from, void* to) { std::memcpy(to, from, sizeof(int64_t)); }
+void getj8_comi_(void* to, const void* from) { std::memcpy(to, from, sizeof(int64_t)); }
+void setj8_comi_(const void* from, void* to) { std::memcpy(to, from, sizeof(int64_t)); }
 
-VELDRIS_EXPORT void open_stat_(const void*, const char*, const int*, const char*, int* status) { *status = 0; }
-VELDRIS_EXPORT void r8write_() { print_line(stderr, "%s", ""); }
+void open_stat_(const void*, const char*, const int*, const char*, int* status) { *status = 0; }
+void r8write_() { print_line(stderr, "%s", ""); }
 
 // Debugging printers and scratch-file routines without effect.
-VELDRIS_EXPORT void prtcvs_veldris_() {}
+void prtcvs_veldris_() {}
 VELDRIS_ALIAS(prtivl_veldris_, prtcvs_veldris_)
 VELDRIS_ALIAS(prtivs_veldris_, prtcvs_veldris_)
 VELDRIS_ALIAS(prtrvs_veldris_, prtcvs_veldris_)
@@ -117,5 +113,3 @@ VELDRIS_ALIAS(i4read_, prtcvs_veldris_)
 VELDRIS_ALIAS(bi4write_, prtcvs_veldris_)
 VELDRIS_ALIAS(i4write_, prtcvs_veldris_)
 VELDRIS_ALIAS(r84rewind_, prtcvs_veldris_)
-
-}  // namespace veldris
