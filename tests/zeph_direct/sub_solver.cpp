@@ -117,6 +117,9 @@ TEST(SubSolver, RepairsADiagonalMatrix) {
 TEST(SubSolver, AFailureEndsTheProcessButNotASetup) {
     const Own bad = matrix({{1, NAN}, {1, 1}}), good = matrix({{1, 2}, {1, 1}});
     EXPECT_EXIT(direct_factorize(bad), ExitedWithCode(9), "");
+    const Direct unanalysed(zeph_veldris_setup(good, nullptr));
+    double sides[2] = {};
+    EXPECT_EXIT(direct_solve_multiple_rhs(unanalysed.get(), 1, sides, sides), ExitedWithCode(9), "");
     const Precon lu(precon_lu_create());
     EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(lu.get(), bad), 0); }), HasSubstr("ERROR: VELDRIS error in"));
     EXPECT_EQ(precon_setup(lu.get(), good), 1);

@@ -183,7 +183,7 @@ bool SubSolver::has_analysed(const smat& a) const {
 void SubSolver::read_values() {
     const smat& a = *record_.matrix;
     values_ = a.a;
-    if (!a.a || (columns_.size() == a.ia[a.m] && !is_diagonal())) return;
+    if (order_ == 0 || !a.a || (columns_.size() == a.ia[a.m] && !is_diagonal())) return;
     own_values_.resize(doubles_for(a, columns_.size()));
     values_ = own_values_.data();
     visit(a, [&]<class V>(Csr<V> stored) {
@@ -194,7 +194,7 @@ void SubSolver::read_values() {
 
 void SubSolver::repair_diagonal(smat& a) const {
     if (!is_diagonal() || !a.a) return;
-    const double small = std::pow(10., -iparam[VELDRIS_IPARAM_PERTURBATION]);
+    const double small = std::pow(10., -double(iparam[VELDRIS_IPARAM_PERTURBATION]));
     visit(a, [&]<class V>(Csr<V> stored) {
         stored.for_each([&](Index i, Index, Index k) {
             if (stored.values[k] != V()) return;
@@ -282,6 +282,7 @@ void SubSolver::log_factor() const {
 int SubSolver::solve_with(int entry, int32_t value, vec& x, const vec& b) {
     const bool complex = mtype == VELDRIS_COMPLEX_SYMMETRIC || mtype == VELDRIS_COMPLEX_UNSYMMETRIC;
     here.require(x.n == b.n, "sol->n == rhs->n");
+    if (!analysed_type_) return VELDRIS_ERROR_INPUT;
     here.require(b.n == Index(order_), "rhs->n == A->m");
     here.require(bool(x.is_complex) == complex && bool(b.is_complex) == complex, "rhs->is_complex == A->is_complex");
     const int32_t before = std::exchange(iparam[entry], value);
@@ -304,7 +305,7 @@ int SubSolver::solve_transposed(vec& x, const vec& b) {
 int SubSolver::solve_refined(int columns, double* x, const double* b) {
     if (columns == 0) return 0;
     read_values();
-    return logged("solution", run(VELDRIS_SOLVE, columns, x, b));
+    return logged("solution", analysed_type_ ? run(VELDRIS_SOLVE, columns, x, b) : VELDRIS_ERROR_INPUT);
 }
 
 int SubSolver::iterate(vec& x, const vec& b) {
