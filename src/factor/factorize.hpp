@@ -5,7 +5,7 @@
 //     tile             what: load, subtract the sources in a fixed order, factorize
 //     thresholds       which pivots are too small
 //     diagonal_shift   a second attempt, if the entries run away
-//     stretch_files    out of core: the values of a stretch as `decimal` text in a `scratch_file`
+//     stretch_files    out of core: the values of a stretch as text in a `scratch_file`
 //     pivot_block, substitution, product    the three dense kernels; `packed` and `lanes` lie beneath them
 //
 // A tile is computed in the same way whichever thread takes it and however many there are: one analysis gives the same

@@ -1,14 +1,39 @@
 #include "factor/stretch_files.hpp"
 
+#include <bit>
+#include <charconv>
 #include <cstdio>
 #include <cstring>
 
 #include "analysis/shape.hpp"
 #include "common/threads.hpp"
-#include "factor/decimal.hpp"
 
 namespace veldris {
 namespace {
+
+// ---- Numbers. Unlike printf and strtod, <charconv> ignores the host's locale, and it is several times faster.
+
+constexpr int field = 24, decimals = 16;
+constexpr char zero[field + 1] = "  0.0000000000000000e+00";  // a good part of all values
+
+void print_number(double number, char* text) {
+    std::memcpy(text, zero, field);
+    if (std::bit_cast<uint64_t>(number) == 0) return;
+    char digits[2 * field];
+    std::memset(digits, ' ', field);
+    const char* end =
+        std::to_chars(digits + field, std::end(digits), number, std::chars_format::scientific, decimals).ptr;
+    std::memcpy(text, end - field, field);
+}
+
+// False unless a finite number fills the field.
+bool parse_number(const char* text, double& number) {
+    number = 0;
+    if (std::memcmp(text, zero, field) == 0) return true;
+    const int blanks = (text[0] == ' ') + (text[0] == ' ' && text[1] == ' ');
+    const auto [end, error] = std::from_chars(text + blanks, text + field, number);
+    return error == std::errc() && end == text + field && is_finite(number);
+}
 
 // ---- Lines
 
@@ -16,7 +41,7 @@ constexpr size_t text_bytes = 1 << 18;  // that a thread hands to the system at 
 
 template <class V>
 constexpr int line_length(Rows rows) {
-    return is_complex<V> ? 2 * (number_width + 1) + (rows == Rows::boundary) : number_width + 1;
+    return is_complex<V> ? 2 * (field + 1) + (rows == Rows::boundary) : field + 1;
 }
 
 // The lines [first, end) of a file, and the memory through which they pass.
@@ -40,8 +65,8 @@ public:
         char* line = &batch_[filled_];
         print_number(std::real(value), line);
         if constexpr (is_complex<V>) {
-            line[number_width] = line[2 * number_width + 1] = ' ';
-            print_number(value.imag(), line + number_width + 1);
+            line[field] = line[2 * field + 1] = ' ';
+            print_number(value.imag(), line + field + 1);
         }
         line[lines_.length - 1] = '\n';
         filled_ += lines_.length;
@@ -71,8 +96,7 @@ public:
         const char* line = unread_.data();
         unread_ = unread_.subspan(lines_.length);
         double real, imaginary = 0;
-        const bool parsed =
-            parse_number(line, real) && (!is_complex<V> || parse_number(line + number_width + 1, imaginary));
+        const bool parsed = parse_number(line, real) && (!is_complex<V> || parse_number(line + field + 1, imaginary));
         if (!parsed || line[lines_.length - 1] != '\n') lines_.file.fail_as_altered();
         if constexpr (is_complex<V>)
             return {real, imaginary};
