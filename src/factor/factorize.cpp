@@ -166,6 +166,14 @@ bool run_pass(const Job& job, Scope scope, const Sizes& sizes, int threads, Fact
     return compute_tiles(job, workspace.schedule, workspace.benches);
 }
 
+// A stretch is numbered in postorder unless the caller gave the order. Its supernodes then fill their own part of the
+// postorder of the whole tree, since all but the last lie in the one domain.
+Scope scope_of(const Analysis& analysis, const Stretch& stretch) {
+    const auto in_stretch = [&](int k) { return stretch.begin <= k && k < stretch.end; };
+    const auto postorder = analysis.postorder.begin();
+    return {stretch.begin, stretch.end, std::all_of(postorder + stretch.begin, postorder + stretch.end, in_stretch)};
+}
+
 // One stretch after the other, at the beginning of the memory. Behind it, its earlier sources take turns, as far as
 // their boundary files hold them. Every tile thus meets its sources in the same order as in core.
 bool compute_out_of_core(Job job, const Sizes& sizes, int threads, FactorWorkspace& workspace) {
@@ -178,9 +186,10 @@ bool compute_out_of_core(Job job, const Sizes& sizes, int threads, FactorWorkspa
 
     for (const Stretch& stretch : analysis.stretches) {
         const Excerpt own{memory.as<char>(), origin_of(analysis, stretch)};
+        const Scope scope = scope_of(analysis, stretch);
         const auto take_sources = [&](const Stretch& from, Excerpt values, bool first) {
             job.pass = {own, values, from.begin, from.end, first, &from == &stretch};
-            return run_pass(job, {stretch.begin, stretch.end, false}, sizes, threads, workspace);
+            return run_pass(job, scope, sizes, threads, workspace);
         };
         for (const int k : stretch.sources) {
             const Stretch& source = analysis.stretches[k];

@@ -10,10 +10,10 @@ namespace veldris::numeric {
 // The supernodes [begin, end) that are scheduled together: all, or a stretch.
 struct Scope {
     int begin = 0, end = 0;
-    bool whole = true;
+    bool follows_postorder = true;  // that of the whole tree; otherwise their numbers are a postorder
 
     // The one that stands i-th in a postorder, begin <= i < end.
-    int supernode(const Analysis& analysis, int i) const { return whole ? analysis.postorder[i] : i; }
+    int supernode(const Analysis& analysis, int i) const { return follows_postorder ? analysis.postorder[i] : i; }
     bool operator==(const Scope&) const = default;
 };
 

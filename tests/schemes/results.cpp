@@ -127,6 +127,18 @@ TEST(OutOfCore, StartsAgainAfterARunawayAndTellsABadPivotFromABadFile) {
     EXPECT_THAT(output_of([&] { EXPECT_EQ(solver.call(12), -4); }).err, testing::HasSubstr("zero pivot"));
 }
 
+// Two grids whose unknowns take turns: no subtree of this order is a run of supernodes.
+TEST(OutOfCore, FollowsAGivenOrderThatIsNoPostorder) {
+    const Problem half = grid(-2, 12, 12, 12);
+    std::vector<Entry> entries;
+    for (const auto& [i, j, value] : entries_of(half))
+        for (int side : {0, 1}) entries.push_back({2 * i + side, 2 * j + side, value});
+    Solver solver(from_entries(-2, 2 * half.n, entries), 8);
+    keep_order(solver);
+    set(solver, out_of_core);
+    EXPECT_TRUE(solves(solver, 13));
+}
+
 TEST(Schemes, AreInForceOnlyWhereTheyCanBe) {
     // The control words 59, 73, 85, 88 and 89; -1: any.
     const struct {
