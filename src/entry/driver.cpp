@@ -174,6 +174,7 @@ private:
             solver_->slot(call_.matrix_number).step_limit = solver_->cgs_step_limit = iteration->step_limit;
             solver_->cgs_checkpoint = iteration->checkpoint;
         }
+        if (fault_.file) solver_->slot(call_.matrix_number).unreadable = true;
         const bool succeeded = fault_.failure.error == Error::none;
         solver_->refactor = succeeded ? call_.phase == VELDRIS_ANALYSE : journal_.iteration.has_value();
         if (journal_.relative_residual || (succeeded && call_.phase != VELDRIS_ANALYSE))

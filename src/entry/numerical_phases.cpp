@@ -70,7 +70,7 @@ private:
         if (!call_.factorizes()) return false;
         const bool is_single = slot_.factor.kind == ValueKind::single;
         if (is_single != request_.settings.factor.options.single_precision || slot_.type != call_.type()) return true;
-        if (iparam_[VELDRIS_IPARAM_DIAGNOSTIC] < 0) return true;
+        if (iparam_[VELDRIS_IPARAM_DIAGNOSTIC] < 0 || slot_.unreadable) return true;
         return solving_.krylov > 0 && slot_.step_limit <= Slot::fresh_step_limit;
     }
 
@@ -87,6 +87,7 @@ private:
         // The marks of changed values say nothing about the values that a stale factor has missed.
         if (std::exchange(slot_.stale, false)) slot_.factor.state = Factor::State::empty;
         slot_.type = call_.type();
+        slot_.unreadable = false;
         slot_.step_limit = Slot::fresh_step_limit;
         const size_t bytes_before = slot_.factor.values.bytes();
         try {

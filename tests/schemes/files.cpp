@@ -181,6 +181,10 @@ TEST_F(Files, ThatFailAreNamedWithTheReasonAndTheHandleRecovers) {
         damage();
         EXPECT_THAT(complaint_of(33), HasSubstr("read the file " + name + ": it does not hold what was written"));
     }
+
+    // Nor is such a factor kept as a preconditioner.
+    solver.iparam(4) = -121;
+    EXPECT_TRUE(solves(solver, 23));
 }
 
 }  // namespace
