@@ -127,14 +127,11 @@ TEST(OutOfCore, StartsAgainAfterARunawayAndTellsABadPivotFromABadFile) {
     EXPECT_THAT(output_of([&] { EXPECT_EQ(solver.call(12), -4); }).err, testing::HasSubstr("zero pivot"));
 }
 
-// Two grids whose unknowns take turns: no subtree of this order is a run of supernodes.
+// The subtrees of this order are no runs of supernodes. Threads that took them for such would wait for ever.
 TEST(OutOfCore, FollowsAGivenOrderThatIsNoPostorder) {
-    const Problem half = grid(-2, 12, 12, 12);
-    std::vector<Entry> entries;
-    for (const auto& [i, j, value] : entries_of(half))
-        for (int side : {0, 1}) entries.push_back({2 * i + side, 2 * j + side, value});
-    Solver solver(from_entries(-2, 2 * half.n, entries), 8);
-    keep_order(solver);
+    Solver solver(grid(-2, 41, 41), 4);
+    solver.iparam(5) = 1;
+    for (int k = 0; k < solver.problem.n; ++k) solver.perm[k] = 7 * k % solver.problem.n + 1;
     set(solver, out_of_core);
     EXPECT_TRUE(solves(solver, 13));
 }
