@@ -136,9 +136,9 @@ enum {
      * Ignored with iparam(31), (38) or, for type -2, (29); a later factorization as type 2 or in single precision is in
      * core too.
      *
-     * The price: about 36 bytes of disk for each entry of L (real, 3D; complex twice that), a factorization two to six
-     * times as long, and two passes over the files for each solve and each step of refinement, together about as long
-     * as a factorization in core. So solve for many right-hand sides in one call. iparam(41) saves nothing.
+     * The price: about 36 bytes of disk for each entry of L (real, 3D; complex twice that), a factorization 3 (3D) to
+     * 12 times as long, and two passes over the files for each solve and each step of refinement, together 1 (3D) to 3
+     * factorizations in core. So solve for many right-hand sides in one call. iparam(41) saves nothing.
      *
      * The files are veldris-ooc-domain-N.mat, veldris-sep-domain-N.mat, small-ooc-domain-N.mat, small-ooc-sep-N.mat,
      * veldris-factor-diag.mat and veldris-factor-diag2.mat. They replace whatever has these names, and THE LIBRARY
