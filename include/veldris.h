@@ -30,15 +30,15 @@
  * and 11; to solve type 2 or 1, initialise for -2 or 11. The other types, and transposed solves, are wrong input.
  *   - Error 0 means |b - A x| / |b| <= dparam(2), unless dparam(1) is 0 with SQMR (then x is what the incomplete factor
  *     gives) or an optimizer's hook has stopped the run (zeph/solver.h). Also after -100 to -103, x is the best
- *     iterate, dparam(34) its residual and dparam(35) the count of steps. Of several columns, these are the largest,
- *     and the error is the first.
+ *     iterate, dparam(34) its residual and dparam(35) the count of steps, which is dparam(1) + 1 if SQMR or BiCGSTAB
+ *     has run out of them. Of several columns, these are the largest, and the error is the first.
  *   - x IS READ: the iteration starts from it, unless 0 is better. Clear it for results that repeat to the bit.
  *   - Every phase needs the whole matrix. Phases 22 and 23 need no analysis; phase 33 builds the factor after a phase
  *     11, and iterates without one on a fresh handle. A handle keeps one, whatever `matrix_number`, beside those of the
  *     direct solver, and its overlapping solves take turns.
  *   - Only dparam(34) and (35) are written and, by a phase that builds, iparam(14), (18), (22), (23) and dparam(33).
  *     These describe THE INCOMPLETE FACTOR, which is complete for a symmetric matrix of at most dparam(3) rows.
- *   - A message level above 0 appends a log to ./veldris-ml.out.
+ *   - A message level above 0 appends a log to ./veldris-ml.out. iparam(50) holds for the direct part of a factor.
  *
  * NAMES. Arguments are passed by reference. For other languages every entry but the last four is also exported with a
  * trailing underscore, and both forms in upper case. veldris, veldrisinit, veldris_residual and the Schur entries exist

@@ -13,8 +13,6 @@ namespace {
 
 constexpr Complaint refused_by_the_route{1603, "[VELDRIS] *** Input check: the iterative solver refuses this call"};
 
-int truncated(double value) { return int(std::clamp<double>(value, INT_MIN, INT_MAX)); }
-
 // Symmetric QMR needs a symmetric matrix.
 int method_of(const Call& call) {
     switch (call.iparam[VELDRIS_IPARAM_KRYLOV_METHOD]) {
@@ -25,6 +23,7 @@ int method_of(const Call& call) {
 }
 
 zeph_pars read_parameters(const Call& call) {
+    using zeph::truncated;
     constexpr int amd_and_equilibration = 2;
     const double* dparam = call.dparam;
     zeph_pars pars;

@@ -3,6 +3,7 @@
 #include <zeph/solver.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "iterative_solver.hpp"
@@ -176,6 +177,23 @@ TEST(IterativeRoute, TheExpectedInertiaReplacesOneThatIsNearIt) {
         ASSERT_EQ(solver.call(22), 0);
         EXPECT_EQ(solver.iparam(23), reported);
     }
+}
+
+TEST(IterativeRoute, TheLogTellsOfTheSameSolveAsASilentCall) {
+    IterativeSolver solver(grid(-2, 12, 10));  // 40 negative eigenvalues
+    const Vector silent = solver.solve(13).x;
+    solver.message_level = 1;
+    solver.iparam(48) = 7;
+    EXPECT_EQ(solver.solve(13).x, silent);
+
+    std::ifstream file("veldris-ml.out");
+    const std::string log(std::istreambuf_iterator<char>(file), {});
+    char residual[64];
+    std::snprintf(residual, sizeof residual, "Residual against original matrix:  %e\n", solver.dparam(34));
+    for (const char* line : {"Eigenvalue distribution: Dimension 120 Neg. 7 Comp. 40 Returned 40\n",
+                             "MaxItersNoImprovement is 25\n", "\n IterativeZephScalar: status 0.\n"})
+        EXPECT_THAT(log, testing::HasSubstr(line));
+    EXPECT_THAT(log, testing::HasSubstr(residual));
 }
 
 TEST(IterativeRoute, SharesAHandleWithTheDirectSolver) {

@@ -68,7 +68,8 @@ TEST(SubSolver, FollowsAGivenOrder) {
         EXPECT_EQ(zeph_veldris_analyse_fct(f.get(), a), 1);
         return f->state->iparam[17];
     };
-    EXPECT_GT(factor_entries(0), factor_entries(29));
+    EXPECT_GT(factor_entries(1), 400);   // the full row comes second
+    EXPECT_LT(factor_entries(29), 200);  // and last
 }
 
 TEST(SubSolver, KeepsOptionsAndReturnsOnlyResults) {

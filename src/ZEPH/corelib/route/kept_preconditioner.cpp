@@ -20,8 +20,6 @@ constexpr int entries_of_the_whole_system[] = {
 constexpr int by_mean_row_length = 1;  // the fill strategy
 constexpr int most_levels = 32;
 
-int whole(double value) { return std::isnan(value) ? 0 : int(std::clamp<double>(value, INT32_MIN, INT32_MAX)); }
-
 precon* create_multilevel(const zeph_pars& pars, bool complex) {
     constexpr int delay_small_pivots = 2, tridiagonal_pivots = 1, no_compensation = 0;
     return precon_mildlt_create_param(ZEPH_DROP_BY_INVERSE, pars.preorder_style, std::min(pars.max_levels, most_levels),
@@ -53,13 +51,13 @@ precon* create(const zeph_pars& pars, const smat& a) {
     switch (pars.preconditioner) {
         case ZEPH_PRECON_DIAG: return precon_diag_create();
         case ZEPH_PRECON_ILDLT_BK:
-            return precon_ildlt_bk_create_param(ZEPH_DROP_BY_DIAGONAL, whole(pars.pivot2x2), by_mean_row_length,
+            return precon_ildlt_bk_create_param(ZEPH_DROP_BY_DIAGONAL, truncated(pars.pivot2x2), by_mean_row_length,
                                                 /* marker_mode */ 2, fill, drop, /* small_pivot */ 1e-4);
         case ZEPH_PRECON_ILDLT_PM:
             return precon_ildltpm_create_param(ZEPH_DROP_BY_DIAGONAL, by_mean_row_length, nullptr, drop, fill);
         case ZEPH_PRECON_MILDLT: return create_multilevel(pars, a.is_complex);
         case ZEPH_PRECON_AUGBLOCK: log_blocks(a); return precon_augblock_create_param();
-        case ZEPH_PRECON_ILUT: return precon_ilut_create_param(whole(fill), drop);
+        case ZEPH_PRECON_ILUT: return precon_ilut_create_param(truncated(fill), drop);
         case ZEPH_PRECON_ILUC:
             return precon_iluc_create_param(ZEPH_DROP_BY_DIAGONAL, by_mean_row_length, drop, fill, 1e-16);
         default: return precon_mps_diag_create();

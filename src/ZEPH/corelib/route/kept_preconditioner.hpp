@@ -1,7 +1,9 @@
 // The preconditioner that lasts from one call of the iterative route to the next, and what it was made for.
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <mutex>
 #include <optional>
 
@@ -10,6 +12,11 @@
 #include "zeph/route.h"
 
 namespace veldris::zeph {
+
+// A count that comes as a double.
+inline int truncated(double count) {
+    return std::isnan(count) ? 0 : int(std::clamp<double>(count, INT32_MIN, INT32_MAX));
+}
 
 struct SetupFigures {
     struct Inertia {
