@@ -9,7 +9,8 @@ namespace veldris {
 namespace {
 
 constexpr int most_witnesses = 16;
-constexpr double harmless_spread = 1e4;                      // of the sizes of the pivots
+// Of the sizes of the pivots. Its square times the rounding unit stays a hundred times below the tolerance.
+constexpr double harmless_spread = 1e4, single_harmless_spread = 40;
 constexpr double tolerance = 1e-6, single_tolerance = 1e-2;  // as shares of the largest entry of a column
 
 // That of a pivot of order 2 is about its smaller singular value.
@@ -35,7 +36,8 @@ Array<int> suspects(const Factorized& system) {
         least = std::min(least, size(position));
         most = std::max(most, size(position));
     }
-    if (system.factor.total.perturbed == 0 && most <= harmless_spread * least) return {};
+    const double harmless = system.factor.kind == ValueKind::single ? single_harmless_spread : harmless_spread;
+    if (system.factor.total.perturbed == 0 && most <= harmless * least) return {};
 
     Array<int> positions(n);
     std::iota(positions.begin(), positions.end(), 0);

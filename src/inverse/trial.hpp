@@ -1,6 +1,8 @@
 // Whether the inverse can be trusted. A tiny pivot costs the sweep twice the digits that it costs a solve, and no
 // refinement follows. So if pivots were replaced or lie far apart, the entries of the inverse at the smallest ones are
 // also found by solves, and the two must agree. Cholesky needs no trial: its entries do not grow.
+//
+// It is a sample, and it tries the sweep only: what the factor itself has wrong, the solves have wrong too.
 #pragma once
 
 #include "solve/solve.hpp"

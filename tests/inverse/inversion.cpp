@@ -180,7 +180,7 @@ TEST(Inverse, IsRefusedForArgumentsThatDoNotFitTheFactor) {
         [](Arguments& p) { p.mtype = &zero; },         [](Arguments& p) { p.neqns = &eleven; },
         [](Arguments& p) { p.a = nullptr; },           [](Arguments& p) { p.ia = nullptr; },
         [](Arguments& p) { p.ja = nullptr; },          [](Arguments& p) { p.iparam = nullptr; },
-        [](Arguments& p) { --p.ia[*p.neqns]; },        [](Arguments& p) { p.ja[p.iparam[36] = 1] = 99; },
+        [](Arguments& p) { --p.ia[*p.neqns]; },        [](Arguments& p) { p.ja[1] = 99; },
     };
     const Problem matrix = grid(2, 3, 3);
     Solver solver(matrix);
@@ -215,6 +215,26 @@ TEST(Inverse, ThatTinyPivotsHaveSpoiltIsAnError) {
         ASSERT_EQ(solver.call(12), 0);
         EXPECT_LT(columns.error_of(inverted(solver)), 1e-11);
     }
+}
+
+// Its pivots lie a few thousand times apart, which costs some per cent if the rounding is unlucky.
+TEST(Inverse, InSinglePrecisionIsTriedAtASmallerSpreadOfThePivots) {
+    Solver solver(from_rows(-2, {{-5, -1, -5, 9, -1, -7, 6, 2},
+                                 {-1, -8, 4, 3, 3, -8, 6, -2},
+                                 {-5, 4, -7, 3, -3, -5, 8, -6},
+                                 {9, 3, 3, 5, -2, 5, 9, -3},
+                                 {-1, 3, -3, -2, -8, -8, 4, 3},
+                                 {-7, -8, -5, 5, -8, -3, -4, -9},
+                                 {6, 6, 8, 9, 4, -4, -8, 4},
+                                 {2, -2, -6, -3, 3, -9, 4, 4}}));
+    set(solver, {{29, 1}, {30, 1}});
+    keep_order(solver);
+    ASSERT_EQ(solver.call(12), 0);
+    ASSERT_EQ(solver.iparam(14), 0);
+    const InverseColumns columns(solver.problem);
+    const int error = solver.call(-22);
+    const double deviation = columns.error_of(solver.problem);
+    EXPECT_TRUE(error == -4 || (error == 0 && deviation < 2e-2)) << "error " << error << ", deviation " << deviation;
 }
 
 TEST(Inverse, PassesItsTrialIfThePivotsAreOnlyOfManySizes) {
