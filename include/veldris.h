@@ -75,7 +75,7 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   matrix_number  the one that this call works on, from 1
  *   mtype          the matrix type; after the analysis it may change between 2 and -2, and between 4 and -4
  *   phase          what to do
- *   neqns          n, the number of equations; it and the pattern stay as they were analysed
+ *   neqns          n, the number of equations; it and the pattern stay as they were analysed, or the error is -1
  *   a, ia, ja      the matrix, only read (but see phase -22 and iparam(41)). Phase 11 needs `a` only for matching;
  *                  phase 33 needs the matrix only to refine, to factorize first, or if it is diagonal
  *   perm           n integers, needed only with iparam(5), (31) or (40)

@@ -4,6 +4,7 @@
 
 #include "common/failure.hpp"
 #include "entry/dump.hpp"
+#include "entry/parchk.hpp"
 #include "entry/phases.hpp"
 
 namespace veldris {
@@ -32,6 +33,8 @@ std::shared_ptr<const Structure> build_structure(const Request& request) {
     const auto structure = std::allocate_shared<Structure>(Booked<Structure>());
     if (settings.marks && constraints.schur)
         structure->marks_fit_schur_block = marks_are_the_last(constraints.marks, constraints.schur);
+
+    structure->fingerprint = fingerprint(call.pattern(), options.ordering.threads);
 
     AnalysisTimes times;
     structure->analysis = analyse(call.matrix(), options, times);

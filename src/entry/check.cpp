@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "common/threads.hpp"
 #include "entry/parchk.hpp"
 
 namespace veldris {
@@ -24,6 +25,7 @@ constexpr Complaint unknown_type      {  15, "[VELDRIS] *** Input check: matrix_
 constexpr Complaint unknown_phase     {  20, "*** wrong controlstep parameter ido %d"};
 constexpr Complaint no_such_factor    { 100, "[VELDRIS] *** error veldris: wrong matrix number, clean %d"};
 constexpr Complaint late_first_row    {1100, "CSR pointer array must begin with 1, not %d"};
+constexpr Complaint pattern_changed   {1203, "ia and ja are not those of the analysis; a new pattern needs phase 11"};
 constexpr Complaint not_a_permutation {1300, "perm is not a permutation; first error at position %d (index: %d)"};
 constexpr Complaint marks_beside_schur{1301, "A partial solve with a Schur block must mark exactly the last %d indices"};
 constexpr Complaint cannot_rescale    {1400, "[VELDRIS] *** Input check: iparam(21) %d matrix_type %d are incompatible"};
@@ -111,9 +113,11 @@ void check_arrays(const Call& call, const Settings& settings) {
     if (analysis.user_perm > 0) check_permutation(call.perm, call.n);
 }
 
-void check_matrix_is_analysed(const Call& call, const Analysis& analysis) {
+void check_matrix_is_analysed(const Call& call, const Structure& structure) {
     require_pointers(call.a && call.ia && call.ja);
-    if (stored_entries(call) != analysis.entries) throw wrong_entry_count.with(stored_entries(call), analysis.entries);
+    const int entries = structure.analysis.entries, threads = usable_threads(call.iparam[VELDRIS_IPARAM_THREADS]);
+    if (stored_entries(call) != entries) throw wrong_entry_count.with(stored_entries(call), entries);
+    if (fingerprint(call.pattern(), threads) != structure.fingerprint) throw pattern_changed;
 }
 
 void check_factorization(const Call& call, const FactorSettings& settings, bool later) {
@@ -147,9 +151,7 @@ void check_inversion(const Call& call, const Solver* solver) {
     if (std::abs(call.mtype) != std::abs(int(slot.type))) throw type_changed.with(call.mtype, int(slot.type));
     if (call.n != analysis.n) throw size_changed.with(call.n, analysis.n);
     require_pointers(call.iparam);
-    check_matrix_is_analysed(call, analysis);
-    if (!call.expands_inverse()) return;
-    if (const Complaint fault = check_pattern(call.mtype, call.pattern())) reject_array(fault);
+    check_matrix_is_analysed(call, *solver->structure());
 }
 
 void check_iterative_call(const Call& call) {

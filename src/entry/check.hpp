@@ -20,8 +20,8 @@ void check_sequence(const Call& call, const Solver& solver);
 // The arrays that the analysis reads, in full, and that those of the later steps are there.
 void check_arrays(const Call& call, const Settings& settings);
 
-// That the matrix is there and has as many entries as the analysed one.
-void check_matrix_is_analysed(const Call& call, const Analysis& analysis);
+// That the matrix is there and has the analysed pattern: the later steps follow its indices blindly.
+void check_matrix_is_analysed(const Call& call, const Structure& structure);
 
 // Before a factorization; `later` if it does not follow the analysis in one call.
 void check_factorization(const Call& call, const FactorSettings& settings, bool later);

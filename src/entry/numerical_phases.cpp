@@ -51,7 +51,7 @@ public:
         if (call_.solves() && solving_.options.partial) check_partial_solve(structure_);
         if (!call_.factorizes()) check_not_inverted(call_, slot_);
         const bool factorizes = must_factorize();
-        if (factorizes || call_.factorizes()) check_matrix_is_analysed(call_, analysis_);
+        if (factorizes || call_.factorizes()) check_matrix();
 
         iparam_[VELDRIS_IPARAM_REFINEMENT_STEPS] = 0;
         if (factorizes) {
@@ -64,6 +64,10 @@ public:
     }
 
 private:
+    void check_matrix() {
+        if (!std::exchange(matrix_is_checked_, true)) check_matrix_is_analysed(call_, structure_);
+    }
+
     bool must_factorize() const {
         if (!slot_.valid()) return true;
         if (solving_.krylov == 0) return call_.factorizes() || slot_.stale;
@@ -170,7 +174,7 @@ private:
         const bool iterates = solving_.krylov != 0;
         const bool corrects = !iterates && solving_.may_correct &&
                               (solving_.correction_steps != 0 || iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS] > 0);
-        if (iterates || corrects) check_matrix_is_analysed(call_, analysis_);
+        if (iterates || corrects) check_matrix();
 
         BorrowedWork work(request_.solver);
         const int length = solving_.options.partial >= 2 ? analysis_.marked : analysis_.n;
@@ -234,6 +238,7 @@ private:
     const Structure& structure_;
     const Analysis& analysis_;
     Slot& slot_;
+    bool matrix_is_checked_ = call_.analyses();
 };
 
 }  // namespace

@@ -62,6 +62,23 @@ void keep_graver(Complaint& kept, const Complaint& found) {
     if (found && (!kept || rank(found) < rank(kept))) kept = found;
 }
 
+// The sum of their squares, each scrambled by its place first.
+uint64_t fingerprint_of(const int32_t* indices, int64_t count, uint32_t scrambler, int threads) {
+    constexpr int64_t piece = 1 << 18;
+    std::atomic<uint64_t> total{0};
+    for_each_piece(threads, count, piece, [&](int64_t begin, int64_t end) {
+        uint64_t sum = 0;
+        uint32_t key = uint32_t(begin) * scrambler;
+        for (int32_t index : std::span(indices + begin, indices + end)) {
+            key += scrambler;
+            const uint32_t scrambled = uint32_t(index) ^ key;
+            sum += uint64_t(scrambled) * scrambled;
+        }
+        total += sum;
+    });
+    return total;
+}
+
 // Real or complex values, seen as doubles.
 struct Values {
     const double* parts;
@@ -192,6 +209,11 @@ Complaint check_pattern(int mtype, const Pattern& pattern, int threads) {
         keep_graver(gravest, found);
     });
     return gravest;
+}
+
+uint64_t fingerprint(const Pattern& pattern, int threads) {
+    return fingerprint_of(pattern.ia, pattern.n, 0x85ebca6b, threads) +
+           fingerprint_of(pattern.ja, pattern.entries(), 0x9e3779b1, threads);
 }
 
 int first_clash(const int* indices, int n) {

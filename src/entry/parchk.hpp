@@ -14,6 +14,10 @@ Complaint check_row_starts(const Pattern& pattern);
 // Of several faults the one with the lowest code is found, whatever the number of threads.
 Complaint check_pattern(int mtype, const Pattern& pattern, int threads = 1);
 
+// Tells patterns apart at the speed of reading them; two that differ in one index never agree. Only the count of
+// entries must be true.
+uint64_t fingerprint(const Pattern& pattern, int threads);
+
 // The first place whose index is outside 1 to n or has occurred before, from 1; 0 for a permutation.
 int first_clash(const int* indices, int n);
 

@@ -22,6 +22,7 @@ class KeptPreconditioner;
 struct Structure {
     Analysis analysis;
     SolvePlan plan;
+    uint64_t fingerprint = 0;           // of the pattern
     bool marks_fit_schur_block = true;  // false if there are both, and they are different unknowns
 };
 

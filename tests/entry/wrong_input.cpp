@@ -21,6 +21,7 @@ struct WrongCall {
 
 const std::string check = "[VELDRIS] *** Input check: ", null_pointer = "Invalid NULL pointer argument";
 const std::string out_of_sequence = "[VELDRIS] *** error veldris: clean impossible (ido?)";
+const std::string other_pattern = "ia and ja are not those of the analysis; a new pattern needs phase 11";
 
 // The matrix has type 2 and 9 rows; its 21 columns begin 1 2 4 | 2 3 5 | 3 6 |.
 #define SPOIL(...) []([[maybe_unused]] Solver& s, [[maybe_unused]] Arguments& p) { __VA_ARGS__; }
@@ -66,6 +67,9 @@ const WrongCall wrong_calls[] = {
     {12, 11, SPOIL(p.ja[6] = 4),             1201, "Missing diagonal element; first error in row 3"},
     { 0, 11, SPOIL(p.ja[6] = 1, p.ja[7] = 3),
                                              1202, "Matrix is not given in upper triangular form. First offending row: 3"},
+    {11, 22, SPOIL(p.ja[2] = 5),             1203, other_pattern},
+    {11, 33, SPOIL(p.ia[1] = 3),             1203, other_pattern},
+    {12, 33, SPOIL(std::swap(p.ja[1], p.ja[2]), s.iparam(8) = 1), 1203, other_pattern},
     { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[4] = 2),  1300, "perm is not a permutation; first error at position 5 (index: 2)"},
     { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[0] = 0),  1300, "perm is not a permutation; first error at position 1 (index: 0)"},
     { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[8] = 10), 1300, "perm is not a permutation; first error at position 9 (index: 10)"},
