@@ -8,7 +8,7 @@ namespace {
 
 // Costs are rough nanoseconds; only the speed depends on them.
 constexpr double per_supernode = 150, per_gathered_entry = 0.4, per_multiplication = 0.02;
-constexpr double least_for_a_team = 150e3;
+constexpr double least_for_a_team = 150e3, least_for_an_offer = 5e3;
 constexpr int subtrees_per_thread = 16;
 
 double cost_of(const Analysis& analysis, const Supernode& node) {
@@ -32,7 +32,8 @@ Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
         if (costs.total() >= least_for_a_team) cut(costs, threads);
     }
     offers_ = std::vector<Offer>(pieces_.empty() ? 1 : threads);
-    if (pieces_.empty()) pieces_ = {{0, count, 0, false}, {0, 0, 0, true, 0}};
+    if (pieces_.empty())
+        pieces_ = {{0, count, 0, false}, {.begin = 0, .end = 0, .cost = 0, .upper = true, .first_child = 0}};
     ready_.reserve(pieces_.size());
     unfinished_ = pieces_.size() - 1;
     make_ready(pieces_.back().first_child);
@@ -43,8 +44,10 @@ Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
 void Descent::cut(const SubtreeCosts& costs, int threads) {
     Array<std::pair<int, int>> upper;  // supernodes, with their pieces
     const Array<Subtrees> runs = costs.cut(subtrees_per_thread * threads, [&](int i) {
-        upper.emplace_back(analysis_.postorder[i], int(pieces_.size()));
-        pieces_.push_back({i, i + 1, costs.of(analysis_.postorder[i]), true});
+        const int k = analysis_.postorder[i];
+        const bool offers = cost_of(analysis_, analysis_.supernodes[k]) >= least_for_an_offer;
+        upper.emplace_back(k, int(pieces_.size()));
+        pieces_.push_back({i, i + 1, costs.of(k), true, offers});
     });
     for (const Subtrees& run : runs) pieces_.push_back({run.begin, run.end, run.cost, false});
     upper.emplace_back(int(analysis_.supernodes.size()), int(pieces_.size()));

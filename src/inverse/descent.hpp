@@ -1,9 +1,9 @@
 // The order of work of the selected inversion: from the roots of the tree down to its leaves.
 //
 // The tree is cut as for the factorization, into whole subtrees and the supernodes above them. Each of these pieces is
-// ready when the supernode above it is done, and is led by one thread. The leader of an upper supernode offers the
-// turns of its loops to the others. A free thread prefers what most work waits for: an upper supernode, else a turn of
-// one, else the largest subtrees. A leader waits only for turns that are running, so the team may have any size.
+// ready when the supernode above it is done, and is led by one thread. The leader of a large upper supernode offers
+// the turns of its loops to the others. A free thread prefers what most work waits for: an upper supernode, else a turn
+// of one, else the largest subtrees. A leader waits only for turns that are running, so the team may have any size.
 #pragma once
 
 #include "common/simd.hpp"
@@ -44,7 +44,7 @@ public:
             const FlushToZero flush(flush_to_zero);
             for (const Piece* piece = nullptr; (piece = next_piece(piece, slot));)
                 for (int i = piece->end - 1; i >= piece->begin; --i)
-                    invert(analysis_.supernodes[analysis_.postorder[i]], Leader{slot, piece->upper ? this : nullptr});
+                    invert(analysis_.supernodes[analysis_.postorder[i]], Leader{slot, piece->offers ? this : nullptr});
         });
     }
 
@@ -53,6 +53,7 @@ private:
         int begin, end;  // in the postorder
         double cost;     // with all beneath it
         bool upper;
+        bool offers = false;  // the turns of its loops
         int first_child = -1, next_sibling = -1;
     };
 
