@@ -50,7 +50,7 @@ struct Request {
     bool orderings = false;
     bool routes = false;
     std::optional<std::vector<std::string>> preconditioners;
-    std::vector<std::pair<int, int>> settings;
+    IparamValues settings;
 };
 
 std::vector<std::string> split_at_commas(const char* text) {
@@ -121,7 +121,7 @@ double operations(const Solver& solver) { return 1e9 * static_cast<const double*
 
 void measure(const Request& request, const Problem& problem, int threads) {
     Solver solver(problem, threads);
-    for (const auto& [number, value] : request.settings) solver.iparam(number) = value;
+    set_iparam(solver, request.settings);
     const double analysis = time_phase(solver, 11, 0);
     const double first = time_phase(solver, 22, 0);
     const double again = request.seconds > 0 ? time_phase(solver, 22, request.seconds) : first;

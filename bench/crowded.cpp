@@ -34,10 +34,10 @@ std::vector<std::jthread> start_busy_threads(int count) {
 
 }  // namespace
 
-void measure_crowded(const Problem& problem, const std::vector<std::pair<int, int>>& settings,
-                     const std::vector<int>& threads, const std::vector<int>& busy, double seconds) {
+void measure_crowded(const Problem& problem, const IparamValues& settings, const std::vector<int>& threads,
+                     const std::vector<int>& busy, double seconds) {
     Solver solver(problem, omp_get_max_threads());
-    for (const auto& [number, value] : settings) solver.iparam(number) = value;
+    set_iparam(solver, settings);
     mean_milliseconds(solver, 13, 0);
     std::puts("busy threads  factorize (ms)  solve (ms)");
     for (int count : busy) {

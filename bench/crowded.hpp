@@ -1,10 +1,10 @@
+// The option --busy measures the direct solver on a crowded machine.
 #pragma once
 
-#include <utility>
 #include <vector>
 
-#include "problem.hpp"
+#include "settings.hpp"
 
 // Prints the mean times of factorization and solve beside each number of `busy` threads, which only count.
-void measure_crowded(const harness::Problem& problem, const std::vector<std::pair<int, int>>& settings,
-                     const std::vector<int>& threads, const std::vector<int>& busy, double seconds);
+void measure_crowded(const harness::Problem& problem, const IparamValues& settings, const std::vector<int>& threads,
+                     const std::vector<int>& busy, double seconds);

@@ -1,32 +1,20 @@
 // An inversion in place uses up its factor, so the two phases take turns, and the best time of each counts.
 #include "inverse.hpp"
 
-#include <sys/resource.h>
-
 #include <cstdio>
 #include <stdexcept>
 
 #include "machine.hpp"
 #include "solver.hpp"
 
-namespace {
-
-double peak_megabytes() {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss / 1024.;
-}
-
-}  // namespace
-
-void measure_inverse(const harness::Problem& problem, const std::vector<int>& threads,
-                     const std::vector<std::pair<int, int>>& settings, double seconds) {
+void measure_inverse(const harness::Problem& problem, const std::vector<int>& threads, const IparamValues& settings,
+                     double seconds) {
     std::puts("threads  factorize (s)     invert (s)   ratio  factor (MB)  peak grew by (MB)  perturbed  error");
     for (int count : threads) {
         harness::Solver solver(problem, count);
-        for (const auto& [number, value] : settings) solver.iparam(number) = value;
+        set_iparam(solver, settings);
         if (const int error = solver.call(12)) throw std::runtime_error("phase 12: error " + std::to_string(error));
-        const double before = peak_megabytes();
+        const double before = process_megabytes("VmHWM:");
         double factorization = 1e300, inversion = 1e300;
         int error = 0;
         best_time(seconds, [&] {
@@ -35,8 +23,8 @@ void measure_inverse(const harness::Problem& problem, const std::vector<int>& th
             inversion = std::min(inversion, best_time(0, [&] { error = solver.call(-22); }));
         });
         std::printf("%7d %14.5f %14.5f %7.2f %12.1f %18.1f %10d %6d\n", count, factorization, inversion,
-                    inversion / factorization, solver.iparam(17) / 1024., peak_megabytes() - before, solver.iparam(14),
-                    error);
+                    inversion / factorization, solver.iparam(17) / 1024., process_megabytes("VmHWM:") - before,
+                    solver.iparam(14), error);
         std::fflush(stdout);
     }
 }

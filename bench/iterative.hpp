@@ -1,3 +1,4 @@
+// The option --iterative measures the Krylov methods.
 #pragma once
 
 #include <vector>

@@ -1,3 +1,4 @@
+// The option --orderings measures the iterative library's orderings.
 #pragma once
 
 #include <vector>

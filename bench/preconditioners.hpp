@@ -1,3 +1,4 @@
+// The option --preconditioners measures the kinds of preconditioner.
 #pragma once
 
 #include <string>

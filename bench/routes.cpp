@@ -9,9 +9,9 @@ namespace {
 
 using namespace harness;
 
-void measure(const Problem& problem, int route, int threads, const std::vector<std::pair<int, int>>& settings) {
+void measure(const Problem& problem, int route, int threads, const IparamValues& settings) {
     Solver solver(problem, threads, route);
-    for (const auto& [number, value] : settings) solver.iparam(number) = value;
+    set_iparam(solver, settings);
     Vector b = random_vector(problem), x(b.size());
     int error = 0;
     const double before = reset_peak();
@@ -29,8 +29,7 @@ void measure(const Problem& problem, int route, int threads, const std::vector<s
 
 }  // namespace
 
-void measure_routes(const Problem& problem, const std::vector<int>& threads,
-                    const std::vector<std::pair<int, int>>& settings) {
+void measure_routes(const Problem& problem, const std::vector<int>& threads, const IparamValues& settings) {
     std::puts("route     threads setup (s) solve (s)  steps entries (1e6) peak (MB)  residual  error");
     for (int count : threads)
         for (int route : {VELDRIS_ITERATIVE, VELDRIS_DIRECT}) measure(problem, route, count, settings);

@@ -1,10 +1,9 @@
+// The option --routes measures the direct against the iterative route.
 #pragma once
 
-#include <utility>
 #include <vector>
 
-#include "problem.hpp"
+#include "settings.hpp"
 
-// Prints time, steps and memory of the direct and the iterative route side by side. A setting is (K, iparam(K)).
-void measure_routes(const harness::Problem& problem, const std::vector<int>& threads,
-                    const std::vector<std::pair<int, int>>& settings);
+// Prints time, steps and memory of the direct and the iterative route side by side.
+void measure_routes(const harness::Problem& problem, const std::vector<int>& threads, const IparamValues& settings);

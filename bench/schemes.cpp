@@ -33,7 +33,7 @@ bool names_a_scheme(std::pair<int, int> setting) {
 
 Figures run(const Problem& problem, const IparamValues& settings, int threads) {
     Solver solver(problem, threads);
-    for (const auto& [number, value] : settings) solver.iparam(number) = value;
+    set_iparam(solver, settings);
     Vector b = random_vector(problem), x(b.size());
     const double callers = reset_peak();
 

@@ -1,11 +1,9 @@
+// The settings 50=V and 51=V measure the out-of-core and the two-level scheme.
 #pragma once
 
-#include <utility>
 #include <vector>
 
-#include "problem.hpp"
-
-using IparamValues = std::vector<std::pair<int, int>>;  // number and value
+#include "settings.hpp"
 
 // Whether they name the out-of-core or the two-level scheme.
 bool asks_for_a_scheme(const IparamValues& settings);
