@@ -96,7 +96,7 @@ public:
         if (const Levels levels = search_from(coarsest, 0); levels.component_start.size() > 2)
             return {carried(between_components(coarsest, levels), last_layer(), 0), credit_};
         Separator best = best_start(worker);
-        trace_.time(Timer::levels_and_cuts, [&] { smooth(best); });
+        trace_.time(Activity::levels_and_cuts, [&] { smooth(best); });
         // Inherited edges hid that the graph is in pieces. A trial finds one of them; there may be thousands.
         if (best.vertices.empty()) best = between_components(graph_, search_from(graph_, 0));
         return {std::move(best), credit_};
@@ -117,8 +117,8 @@ private:
 
     // The separator of a coarse graph on the next finer one, refined.
     Separator uncoarsened(const Separator& coarse, const Uncleared<int>& vertex_of, const WeightedGraph& graph) const {
-        Separator separator = trace_.time(Timer::projection, [&] { return project(coarse, vertex_of, graph.size); });
-        trace_.time(Timer::refinement, [&] { refine(graph, separator, balance_); });
+        Separator separator = trace_.time(Activity::projection, [&] { return project(coarse, vertex_of, graph.size); });
+        trace_.time(Activity::refinement, [&] { refine(graph, separator, balance_); });
         return separator;
     }
 
@@ -143,7 +143,7 @@ private:
             }
         }
         Separator first = best_of(origins_for(graph_.size), false, worker, [&](int k, Worker) {
-            return trace_.time(Timer::growing,
+            return trace_.time(Activity::growing,
                                [&] { return grow(graph, pick(scramble(seed, k), graph.size), balance_); });
         });
         trace_.first_separator(first.weight[middle]);
@@ -162,9 +162,9 @@ private:
     }
 
     Separator from_levels(int origin, Balance balance) const {
-        Separator separator = trace_.time(Timer::levels_and_cuts,
+        Separator separator = trace_.time(Activity::levels_and_cuts,
                                           [&] { return best_level(graph_, search_from(graph_, origin), balance); });
-        trace_.time(Timer::refinement, [&] { refine(graph_, separator, balance); });
+        trace_.time(Activity::refinement, [&] { refine(graph_, separator, balance); });
         return separator;
     }
 

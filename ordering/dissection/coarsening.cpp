@@ -191,8 +191,9 @@ private:
 template <bool HasStrengths>
 Coarsening match_and_contract(const WeightedGraph& fine, int heaviest, uint32_t seed, Worker worker) {
     Trace& trace = worker.team.trace();
-    auto mates = trace.time(Timer::matching, [&] { return Matching<HasStrengths>(fine, heaviest, seed).find(worker); });
-    return trace.time(Timer::contraction,
+    auto mates =
+        trace.time(Activity::matching, [&] { return Matching<HasStrengths>(fine, heaviest, seed).find(worker); });
+    return trace.time(Activity::contraction,
                       [&] { return Contraction<HasStrengths>(fine, std::move(mates)).build(worker); });
 }
 

@@ -96,7 +96,7 @@ public:
 
     // Returns about the bytes that it took.
     size_t run(const Graph& graph) {
-        team_.trace().time(Timer::total, [&] { team_.run([&](Worker worker) { begin(graph, worker); }); });
+        team_.trace().time(Activity::total, [&] { team_.run([&](Worker worker) { begin(graph, worker); }); });
         team_.trace().times();
         return peak_bytes(graph.size(), root_.hierarchy.front().graph.entries);
     }
@@ -202,7 +202,7 @@ private:
             if (order_leaf(label, place, worker, double(light_work) * size)) return nullptr;
             thin = false;
         }
-        Hierarchy share = team_.trace().time(Timer::splitting, [&] {
+        Hierarchy share = team_.trace().time(Activity::splitting, [&] {
             return share_of(part.hierarchy, {members.data(), size}, worker);
         });
         return std::make_shared<Part>(std::move(share), std::move(label), place, bisection.credit, thin);

@@ -11,17 +11,27 @@ struct WeightedGraph;
 // The bits of the exported entries' debug word.
 enum TraceBit { show_times = 1, show_coarsening = 4, show_first_separators = 16, show_separators = 128 };
 
-enum class Timer { total, matching, contraction, growing, levels_and_cuts, refinement, projection, splitting, count };
+enum class Activity {
+    total,
+    matching,
+    contraction,
+    growing,
+    levels_and_cuts,
+    refinement,
+    projection,
+    splitting,
+    count
+};
 
 class Trace {
 public:
     explicit Trace(int bits) : bits_(bits & (show_times | show_coarsening | show_first_separators | show_separators)) {}
     bool silent() const { return bits_ == 0; }
 
-    // Returns work(), and adds its processor time to the timer.
+    // Returns work(), and adds its processor time to that of the activity.
     template <class Work>
-    auto time(Timer timer, Work work) {
-        const Lap lap(bits_ & show_times ? &clocks_[int(timer)] : nullptr);
+    auto time(Activity activity, Work work) {
+        const Lap lap(bits_ & show_times ? &clocks_[int(activity)] : nullptr);
         return work();
     }
 
@@ -45,10 +55,10 @@ private:
         std::clock_t* sum_;
     };
 
-    double seconds(Timer timer) const { return double(clocks_[int(timer)]) / CLOCKS_PER_SEC; }
+    double seconds(Activity activity) const { return double(clocks_[int(activity)]) / CLOCKS_PER_SEC; }
 
     const int bits_;
-    std::array<std::clock_t, int(Timer::count)> clocks_{};
+    std::array<std::clock_t, int(Activity::count)> clocks_{};
 };
 
 }  // namespace veldris::dissection
