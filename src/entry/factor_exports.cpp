@@ -28,7 +28,7 @@ Slot* readable_slot(void* handle, int matrix_number, bool or_inverse = false) {
     return readable && !slot.factor.in_files() ? &slot : nullptr;
 }
 
-// Returns whether it has.
+// False, with nothing written, if the entries are too many for 32 bits or memory is lacking.
 bool try_to_copy(const Analysis& analysis, const Factor& factor, const CompressedColumns& to) {
     if (lower_entries(analysis) + to.first_start > INT_MAX) return false;
     return unless_out_of_memory([&] {

@@ -65,7 +65,8 @@ TEST(SymmetricKinds, AccessorsMultiplyBackAfterDelaysAndInterchanges) {
         precon* (*create)(int, perm*);
         int mode;
         bool complex;
-        smat* (*l)(const precon*), *(*d)(const precon*);
+        smat* (*l)(const precon*);
+        smat* (*d)(const precon*);
         perm* (*order)(const precon*);
     } variants[] = {
         {stpiv, 1, false, precon_ildlt_stpiv_get_L, precon_ildlt_stpiv_get_D, precon_ildlt_stpiv_get_perm},

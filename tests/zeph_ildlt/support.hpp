@@ -66,7 +66,10 @@ inline Table indefinite(size_t n, unsigned seed, bool complex = false) {
     });
 }
 
-inline const bool silent_from_the_start = (zeph_debug_set_level(0), true);
+inline const bool silent_from_the_start = [] {
+    zeph_debug_set_level(0);
+    return true;
+}();
 
 // As log_of, which leaves the log on.
 inline std::string logged(const std::function<void()>& call, int level = 1) {

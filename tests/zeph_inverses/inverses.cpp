@@ -1,3 +1,4 @@
+// The sparse approximate inverses, plain and factorized.
 #include <omp.h>
 
 #include <thread>
