@@ -105,7 +105,7 @@ Array<int> reverse_cuthill_mckee(Graph graph) {
 }
 
 // A copy in the caller's array, or in a new one with room for `spare` more.
-void hand_over(const Array<int>& from, int32_t*& to, size_t spare) {
+void copy_for_caller(const Array<int>& from, int32_t*& to, size_t spare) {
     if (!to) to = new_array<int32_t>(from.size() + spare);
     std::ranges::copy(from, to);
 }
@@ -150,8 +150,8 @@ using namespace veldris::zeph;
 uint32_t smat_build_adjacency(const smat* A, int32_t** xadj, int32_t** adjncy) {
     here.require_square(*A);
     const Graph graph = stop_on_failure([&] { return adjacency_of(*A); });
-    hand_over(graph.start, *xadj, 0);
-    hand_over(graph.adjacent, *adjncy, A->m);
+    copy_for_caller(graph.start, *xadj, 0);
+    copy_for_caller(graph.adjacent, *adjncy, A->m);
     return graph.largest_degree();
 }
 

@@ -12,9 +12,9 @@ void exponentiate(vec& v) {
 }  // namespace
 
 Owned<smat> matched_matrix(const smat& a, precon_options& options) {
-    hand_over(options.row_perm, new_perm(a.n));
-    hand_over(options.row_scale, new_vec(a.n));
-    hand_over(options.col_scale, new_vec(a.n));
+    replace_field(options.row_perm, new_perm(a.n));
+    replace_field(options.row_scale, new_vec(a.n));
+    replace_field(options.col_scale, new_vec(a.n));
     perm& rows = *options.row_perm;
     match_mps_sr(a, rows, *options.row_scale, *options.col_scale);
     invert_perm(rows, rows);

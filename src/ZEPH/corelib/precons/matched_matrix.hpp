@@ -8,7 +8,7 @@ namespace veldris::zeph {
 
 // Frees what a field of the options holds, and gives it the new record.
 template <class Record>
-void hand_over(Record*& field, Owned<Record> record) {
+void replace_field(Record*& field, Owned<Record> record) {
     discard(std::exchange(field, record.release()));
 }
 

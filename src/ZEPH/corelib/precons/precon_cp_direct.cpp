@@ -1,5 +1,5 @@
 // CP_DIRECT: the constraint preconditioner (Keller, Gould and Wathen 2000) with the diagonal of A11. The field M is its
-// direct_factorization, and this kind owns the matrix that that points to.
+// direct_factorization, whose matrix this kind owns too.
 #include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/saddle_point.hpp"
 #include "ZEPH/corelib/solvers/sub_solver.hpp"

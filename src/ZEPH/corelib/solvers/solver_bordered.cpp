@@ -98,9 +98,9 @@ void solve_in_place(const direct_factorization& factor, int columns, double* sid
     stop_unless_done(SubSolver::of(factor).solve_refined(columns, sides, sides));
 }
 
-class Elimination {
+class BlockElimination {
 public:
-    Elimination(const smat& matrix, Sizes sizes, Border border) : sizes_(sizes) {
+    BlockElimination(const smat& matrix, Sizes sizes, Border border) : sizes_(sizes) {
         if (sizes.k < 0 || sizes.m < 0 || 2 * sizes.m + sizes.k != sizes.n)
             stop(Ending::numerical, "Matrix B is not a square matrix ... ");
         place_ = border == Border::sought ? border_into_place(matrix, sizes) : identity_perm(sizes.n);
@@ -169,13 +169,13 @@ private:
     Owned<dmat> jt_, schur_;  // C' and H at first
 };
 
-void release(std::optional<Elimination>& kept, Border border) {
+void release(std::optional<BlockElimination>& kept, Border border) {
     const int sparse_blocks = border == Border::in_place ? 5 : 3;
     for (int block = 0; !kept && block < sparse_blocks; ++block) smat_free(nullptr);  // for its warning
     kept.reset();
 }
 
-void solve_and_report(Elimination& elimination, const smat& a, vec x, const vec& given) {
+void solve_and_report(BlockElimination& elimination, const smat& a, vec x, const vec& given) {
     const Owned<vec> b = copy(given);  // x may be b
     const double b_norm = norm(*b);
     log_statistics("Norm of RHS before starting hyperspike:  %e", b_norm);
@@ -191,8 +191,8 @@ void solve_and_report(Elimination& elimination, const smat& a, vec x, const vec&
 
 int run_phase(Border border, int phase, Sizes sizes, const int* ia, const int* ja, const double* a, const double* b,
               double* x) {
-    static std::optional<Elimination> of_entry[2];
-    std::optional<Elimination>& kept = of_entry[int(border)];
+    static std::optional<BlockElimination> of_entry[2];
+    std::optional<BlockElimination>& kept = of_entry[int(border)];
     log_blank_line();
     log_statistics("Initialize HYPERPSPIKE || phase = %d ", phase);
     log_statistics("...");

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "ZEPH/corelib/basics/lapack.hpp"
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/dense.hpp"
 #include "ZEPH/corelib/solvers/arnoldi.hpp"
 #include "common/threads.hpp"
@@ -38,7 +39,7 @@ std::optional<Basis> coordinates_to_keep(const Scratch<Coordinates>& columns) {
     f.back() = 1;
     lapack::dgetrs('T', m, 1, dense.data(), m, slots.data(), f.data(), m, info);
     for (int i = 0; i < m; ++i) square[size_t(m - 1) * m + i] += h * (h * f[i]);
-    if (!std::ranges::all_of(square, [](double entry) { return is_finite(entry); })) return {};
+    if (!all_finite(square)) return {};
     lapack::dgeev('N', 'V', m, square.data(), m, real.data(), imaginary.data(), nullptr, 1, dense.data(), m,
                   work.data(), work.size(), info);
     if (info != 0) return {};

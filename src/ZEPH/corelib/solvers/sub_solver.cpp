@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "common/export.hpp"
 #include "common/inherited.hpp"
 #include "common/records.hpp"
@@ -45,10 +46,7 @@ void for_each_entry(Csr<NoValue> a, F f) {
     }
 }
 
-bool has_finite_values(const smat& a) {
-    const size_t count = a.a ? doubles_for(a, a.ia[a.m]) : 0;
-    return std::all_of(a.a, a.a + count, [](double value) { return is_finite(value); });
-}
+bool has_finite_values(const smat& a) { return !a.a || all_finite({a.a, doubles_for(a, a.ia[a.m])}); }
 
 int logged(const char* step, int error) {
     if (error) log_error("VELDRIS error in %s: %d", step, error);

@@ -26,4 +26,8 @@ Index fill_limit(uint64_t entries, Index rows, double fill, Index n) {
     return Index(std::min<double>(limit, INT32_MAX));
 }
 
+void log_loss(const char* label, uint64_t lost, uint64_t kept) {
+    log_statistics("%s%8d / %8d (%6.2f%%)", label, saturated(lost), saturated(lost + kept), percent(lost, lost + kept));
+}
+
 }  // namespace veldris::zeph

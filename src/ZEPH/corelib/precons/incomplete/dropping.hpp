@@ -1,7 +1,10 @@
-// What all incomplete factorizations mean by a drop style and a fill limit.
+// What all incomplete factorizations mean by a drop style and a fill limit, and how they report on them.
 #pragma once
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/basics/report.hpp"
+#include "common/csr_algorithms.hpp"
+#include "zeph/ildlt.h"
 #include "zeph/ilu.h"
 
 namespace veldris::zeph {
@@ -14,9 +17,10 @@ const char* drop_style_name(int style);  // "unknown" outside the table
 // trunc(entries * fill / rows) for so many rows of a matrix of order n. A fill that is not positive counts as n.
 Index fill_limit(uint64_t entries, Index rows, double fill, Index n);
 
-// A count for an int parameter or a message: at most the largest int32.
-inline int32_t saturated(uint64_t count) { return int32_t(std::min<uint64_t>(count, INT32_MAX)); }
+// One line of the statistics: `label` and how many entries of all were lost.
+void log_loss(const char* label, uint64_t lost, uint64_t kept);
 
-inline double percent(double part, double whole) { return whole == 0 ? 0 : 100 * part / whole; }
+// Where something has happened first, or -1.
+inline int first_row(const Finding& found) { return found ? int(found.row) : -1; }
 
 }  // namespace veldris::zeph

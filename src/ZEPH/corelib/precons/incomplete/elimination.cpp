@@ -73,10 +73,6 @@ Index announce_fill_limit(const Source& source, int strategy, const smat& a, dou
     return limit;
 }
 
-void log_loss(const char* label, uint64_t lost, uint64_t kept) {
-    log_statistics("%s%8d / %8d (%6.2f%%)", label, saturated(lost), saturated(lost + kept), percent(lost, lost + kept));
-}
-
 template <class V>
 Elimination<V>::Elimination(const smat& a, const perm* start, const vec* target)
     : factor_(new_factor_record(a, start)),

@@ -67,15 +67,6 @@ double largest_entry(const PairPivot<V>& pair) {
     return std::max({modulus(pair.first), modulus(pair.beside), modulus(pair.second)});
 }
 
-// How often something has happened, and at which position first.
-struct Occurrences {
-    int32_t count = 0, first = -1;
-
-    void note(Index position) {
-        if (count++ == 0) first = position;
-    }
-};
-
 // A column keeps the rows above the threshold, and of those the `limit` largest.
 struct Thinning {
     double threshold;
@@ -90,9 +81,6 @@ struct EliminationCounts {
     uint64_t clipped_entries = 0;  // by the limit
     int32_t clipped_columns = 0, pairs = 0, interchanges = 0;
 };
-
-// One line of the statistics: `label` and how many entries of all were lost.
-void log_loss(const char* label, uint64_t lost, uint64_t kept);
 
 template <class V>
 class Elimination {

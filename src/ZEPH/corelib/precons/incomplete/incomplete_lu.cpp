@@ -1,5 +1,6 @@
 #include "ZEPH/corelib/precons/incomplete/incomplete_lu.hpp"
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/orderings/fill_reducing.hpp"
 #include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/matched_matrix.hpp"
@@ -7,10 +8,6 @@
 
 namespace veldris::zeph {
 namespace {
-
-bool all_finite(const double* values, size_t count) {
-    return std::all_of(values, values + count, [](double value) { return std::isfinite(value); });
-}
 
 // x = inv(I + lower) b, where input(i) is b[i].
 template <class Input>
@@ -44,7 +41,7 @@ void admit_to_lu(const smat& a, const char* kind) {
 Owned<smat> preordered_for_lu(const smat& a, precon_options& options) {
     const Owned<smat> matched = matched_matrix(a, options);
     if (inspect_columns(pattern(*matched), matched->nnz).missing_diagonal) insert_zero_diagonal(*matched);
-    hand_over(options.col_perm, new_perm(a.n));
+    replace_field(options.col_perm, new_perm(a.n));
     order_by_dissection(*matched, *options.col_perm);
     return permuted(*matched, *options.col_perm);
 }
@@ -54,11 +51,11 @@ LuSweeps::LuSweeps(const Source& source, const char* kind, LuFactors factors, co
       lower_(std::move(factors.lower)),
       upper_(std::move(factors.upper)),
       inverse_pivots_(std::move(factors.pivots)) {
-    bool finite = all_finite(inverse_pivots_.data(), inverse_pivots_.size());
+    bool finite = all_finite(inverse_pivots_);
     for (double& pivot : inverse_pivots_) pivot = 1 / pivot;
     scale_entries(*upper_, [&](Index i, Index) { return inverse_pivots_[i]; });
-    finite &= all_finite(inverse_pivots_.data(), inverse_pivots_.size());
-    finite &= all_finite(lower_->a, lower_->nnz) && all_finite(upper_->a, upper_->nnz);
+    finite &= all_finite(inverse_pivots_);
+    finite &= all_finite({lower_->a, lower_->nnz}) && all_finite({upper_->a, upper_->nnz});
     if (!finite) refuse("%s: the factors are not finite.", kind);
     if (options) fold_in(*options);
 }

@@ -38,9 +38,10 @@ void log_pivots(const EliminationCounts& thinned, const PivotCounts& pivots) {
     log_statistics("Perms for 2x2 pivoting:      %8d    (%6.2f%%)", thinned.interchanges,
                    percent(thinned.interchanges, thinned.pairs));
     log_blank_line();
-    log_statistics("Perturbed scalar pivots:     %8d    (first: %d)", pivots.perturbed.count, pivots.perturbed.first);
+    log_statistics("Perturbed scalar pivots:     %8d    (first: %d)", pivots.perturbed.count,
+                   first_row(pivots.perturbed));
     log_statistics("%s scalar pivots:       %8d    (first: %d)", pivots.word_for_delayed, pivots.delayed.count,
-                   pivots.delayed.first);
+                   first_row(pivots.delayed));
     if (pivots.delayed_pairs) log_statistics("Delayed  2x2   pivots:       %8d", *pivots.delayed_pairs);
     log_statistics("Bad delayed scalar pivots:   %8d    (smallest: %.2e)", pivots.bad, pivots.smallest_bad);
     if (pivots.weak_singles) log_statistics("Delayed 1x1 eigenvalues:     %8d", *pivots.weak_singles);

@@ -38,14 +38,16 @@ struct PivotingNames {
     const char* eigenvector;   // its word for the target of compensation mode 2
 };
 
-// These log the settings and end the setup, or the process, for one that is wrong. Both return the fill limit.
+// Logs the settings, and ends the setup, or the process, for one that is wrong. Returns the fill limit.
 Index announce_setup(const PivotingNames& kind, const PivotingSettings& settings, const smat& a);
-Index announce_thinning(const Source& source, const PivotingSettings& settings, const smat& a);  // a part of the first
-void check_drop_style(int style);                                                                // and another
+
+// Two of its steps, for a kind that has no 2x2 pivots. The first returns the fill limit.
+Index announce_thinning(const Source& source, const PivotingSettings& settings, const smat& a);
+void check_drop_style(int style);
 
 // The counts and figures that are set appear in the statistics.
 struct PivotCounts {
-    Occurrences perturbed, delayed;
+    Finding perturbed, delayed;
     int32_t bad = 0;  // wanted a delay and could not have one
     double smallest_bad = DBL_MAX;
 

@@ -13,7 +13,8 @@ namespace {
 constexpr Source cholesky_source{"src/ZEPH/corelib/precon_cholesky"};
 constexpr Source ldlt_source{"src/ZEPH/corelib/precon_ldlt"};
 
-enum Slot { drop_slot = 0, drop_style_slot = 0, entries_slot = 7 };
+enum DoubleSlot { drop_slot };
+enum IntSlot { drop_style_slot = 0, entries_slot = 7 };
 
 constexpr double smallest_pivot = 1e-15;
 

@@ -73,7 +73,7 @@ public:
         log_blank_line();
         log_statistics("Number of 2x2 pivots:         %d", counts.pairs);
         log_blank_line();
-        log_statistics("Perturbed scalar pivots:      %d  (first: %d)", perturbed_.count, perturbed_.first);
+        log_statistics("Perturbed scalar pivots:      %d  (first: %d)", perturbed_.count, first_row(perturbed_));
         log_blank_line();
         log_dropped("1x1", counts.below_singles);
         log_dropped("2x1", counts.below_pairs);
@@ -117,7 +117,7 @@ private:
     const double sigma_;
     Elimination<double> elimination_;
     double largest_single_ = 0, smallest_single_ = DBL_MAX;
-    Occurrences perturbed_;
+    Finding perturbed_;
 };
 
 class BunchFactor {

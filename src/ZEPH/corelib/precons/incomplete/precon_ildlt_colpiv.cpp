@@ -191,7 +191,7 @@ vec* solve_lt_checked(const Source& here, const ildlt_info& factor, vec* x, cons
     return x;
 }
 
-// For what it logs.
+// The checks are run for the messages that they log.
 void check_arrays(const smat& a) {
     smat_check_ia(&a);
     smat_check_ja(&a);

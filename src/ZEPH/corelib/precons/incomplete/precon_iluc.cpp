@@ -158,7 +158,7 @@ private:
 };
 
 CroutRules rules_for(const precon& p, const smat& a) {
-    if (p.ipar[fill_strategy_slot] != 1) unknown_fill_strategy(p.ipar[fill_strategy_slot]);
+    if (p.ipar[fill_strategy_slot] != ZEPH_FILL_MAX_AVERAGE) unknown_fill_strategy(p.ipar[fill_strategy_slot]);
     const Index limit = fill_limit(a.nnz, a.m, p.dpar[fill_slot], a.m);
     here.debug(" - Determine max_fill on avg. row length (max: %d).\n", limit);
     const int style = p.ipar[drop_style_slot];
@@ -168,10 +168,6 @@ CroutRules rules_for(const precon& p, const smat& a) {
 
 void report(const CroutStatistics& statistics, const LuFactors& factors, const smat& a, double seconds) {
     const uint64_t lower = factors.lower->nnz;
-    const auto log_share = [&](const char* what, uint64_t count) {
-        log_statistics("Number of %s entries:   %8d / %8d (%6.2f%%)", what, saturated(count), saturated(count + lower),
-                       percent(count, count + lower));
-    };
     log_statistics("[ILUC finished.  L: %d,  U: %d,  mat: %d  (%6.2f%%).]", saturated(lower),
                    saturated(factors.upper->nnz), saturated(a.nnz), percent(factors.entries(), a.nnz));
     log_statistics("ILUC took %f secs.", seconds);
@@ -180,11 +176,11 @@ void report(const CroutStatistics& statistics, const LuFactors& factors, const s
     log_statistics("Max norm U:                  %8.2e", statistics.largest_upper_reference);
     log_blank_line();
     log_statistics("Perturbed entries:           %8d  (first: %d)", statistics.perturbed.count,
-                   statistics.perturbed ? int(statistics.perturbed.row) : -1);
+                   first_row(statistics.perturbed));
     log_blank_line();
-    log_share("dropped", statistics.dropped);
+    log_loss("Number of dropped entries:   ", statistics.dropped, lower);
     log_blank_line();
-    log_share("clipped", statistics.clipped);
+    log_loss("Number of clipped entries:   ", statistics.clipped, lower);
     log_statistics("Number of clipped rows:      %8d", saturated(statistics.clipped_lines));
 }
 
@@ -216,7 +212,7 @@ struct Iluc : LuSweeps {
 
 constinit const precon iluc_class = class_record(
     "ILUC", {.create = precon_iluc_create, .setup = precon_iluc_setup, .apply = precon_iluc, .free = Kind<Iluc>::free},
-    {0.005, 10, 1e-8}, {ZEPH_DROP_BY_DIAGONAL, 1});
+    {0.005, 10, 1e-8}, {ZEPH_DROP_BY_DIAGONAL, ZEPH_FILL_MAX_AVERAGE});
 
 precon* precon_iluc_create() { return with_options(new_precon(iluc_class)).release(); }
 

@@ -16,23 +16,23 @@ constexpr Source here{"src/ZEPH/corelib/precon_parildlt"};
 
 enum IntSlot { estimator_slot = 4, unread_slot = 5 };
 
-struct Range {
+struct PositionRange {
     int64_t begin = 0, end = 0;
 
     bool is_empty() const { return begin == end; }
 };
 
 // Node i has the children 2i + 1 and 2i + 2.
-class SeparatorTree {
+class CallersTree {
 public:
     enum class Role { absent, part, separator };
     struct Node {
         Role role = Role::absent;
-        Range range;
-        Occurrences delayed;
+        PositionRange range;
+        Finding delayed;
     };
 
-    SeparatorTree(const perm& ddist, Index n) : tuples_(ddist.n / 4), nodes_(tuples_ / 2 * 2 + 1) {
+    CallersTree(const perm& ddist, Index n) : tuples_(ddist.n / 4), nodes_(tuples_ / 2 * 2 + 1) {
         nodes_[0] = {Role::part, {0, n}, {}};
         for (Index i = 0; i < tuples_ / 2; ++i) {
             const std::span tuple = items(ddist).subspan(4 * size_t(i), 4);
@@ -99,7 +99,7 @@ private:
     void log_node(Index i) const {
         log_statistics("::  fact part (%5d - %5d)", first(i), last(i));
         log_statistics("Delayed scalar pivots:       %8d    (first: %d)", nodes_[i].delayed.count,
-                       nodes_[i].delayed.first);
+                       first_row(nodes_[i].delayed));
     }
 
     Index tuples_;
@@ -112,7 +112,7 @@ public:
     TreeRun(const PivotingSettings& settings, const smat& a, const perm& order, Index limit)
         : PivotingRun(settings, a, &order, limit), growth_(elimination_, settings, a.m, settings.drops_by_inverse()) {}
 
-    Owned<ildlt_info> factorize(SeparatorTree& tree) {
+    Owned<ildlt_info> factorize(CallersTree& tree) {
         for (Index i : tree.by_position()) {
             for (Index above = i; above > 0;) {
                 above = (above - 1) / 2;
@@ -167,7 +167,7 @@ public:
         if (!order_) give_up(Ending::no_ordering, "Need a `metis_partinf2' reordering and partitioning!");
         admit_matrix(a, this_ldlt, Admitted::real);
 
-        SeparatorTree tree(*ddist, a.m);
+        CallersTree tree(*ddist, a.m);
         Owned<ildlt_info> factor = TreeRun(settings, a, *order_, limit).factorize(tree);
         delays_ = inverse_perm(*order_);
         compose(*delays_, *factor->perm);

@@ -1,5 +1,6 @@
 #include "ZEPH/corelib/precons/inverses/fsai.hpp"
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
 #include "ZEPH/corelib/precons/inverses/fsai_coefficients.hpp"
 #include "ZEPH/corelib/precons/inverses/fsai_pattern.hpp"
@@ -57,7 +58,7 @@ public:
 
     // The pivots that begin in the rows from `i` to `end` - 1, up to a small one. Returns the first row that is
     // missing.
-    Index add_rows(Index i, Index end, Rows& l) {
+    Index add_rows(Index i, Index end, RowBatch& l) {
         for (; i < end; i = setup_.pairing.partner(i) + 1) {
             if (setup_.pairing.partner(i) != i)
                 add_pair(i, l);
@@ -68,7 +69,7 @@ public:
     }
 
     // The row with the small pivot at which add_rows has just stopped.
-    void add_perturbed(Index i, Rows& l) {
+    void add_perturbed(Index i, RowBatch& l) {
         append(i, l);
         setup_.d[i] = {1 / setup_.options.pivot_threshold, 0, true};
     }
@@ -90,13 +91,13 @@ private:
         return sum;
     }
 
-    void append(Index row, Rows& l) const {
+    void append(Index row, RowBatch& l) const {
         for (size_t k = 0; k < pattern_.size(); ++k) l.add(pattern_[k], g_[k]);
         l.add(row, 1);
         l.end_row();
     }
 
-    bool add_single(Index i, Rows& l) {
+    bool add_single(Index i, RowBatch& l) {
         compute(i, i);
         const double pivot = entry_of_pivot(i, i), threshold = setup_.options.pivot_threshold;
         if (!(std::abs(pivot) >= threshold) || pivot == threshold) return false;
@@ -105,7 +106,7 @@ private:
         return true;
     }
 
-    void add_pair(Index i, Rows& l) {
+    void add_pair(Index i, RowBatch& l) {
         compute(i, i);
         append(i, l);
         const double d11 = entry_of_pivot(i, i);
@@ -134,7 +135,7 @@ Index make_rows_in_parallel(Setup& setup, int threads, Laps& laps, ProblemSize& 
     in_parallel(threads, [&](int slot) {
         Laps unused(false);
         RowMaker maker(setup, slot == 0 ? laps : unused);
-        Rows made;
+        RowBatch made;
         while (const auto piece = stopped ? std::nullopt : setup.l.next()) {
             made.clear();
             const bool ends_a_pair = setup.pairing.partner(piece->begin) < piece->begin;
@@ -152,7 +153,7 @@ Index make_rows_in_parallel(Setup& setup, int threads, Laps& laps, ProblemSize& 
 
 void make_rows_in_turn(const Source& source, Setup& setup, Index first, Laps& laps, ProblemSize& largest) {
     RowMaker maker(setup, laps);
-    Rows made;
+    RowBatch made;
     for (Index i = first; (i = maker.add_rows(i, setup.a.rows, made)) < setup.a.rows;) {
         if (setup.pairing.convert(i)) continue;
         source.debug("1x1 perturbation!!!\n");
@@ -180,8 +181,8 @@ void log_sizes(const FsaiOptions& options, ProblemSize largest) {
     log_statistics("New J_prealloc: %d", int(largest.unknowns));
     if (options.solution != XFSAI_QR) return;
     const uint64_t bytes = uint64_t(largest.unknowns) * largest.equations * sizeof(double);
-    log_statistics("Allocate %d (%d * %d * 8) bytes for B_dense_mem.", int(std::min<uint64_t>(bytes, INT32_MAX)),
-                   int(largest.unknowns), int(largest.equations));
+    log_statistics("Allocate %d (%d * %d * 8) bytes for B_dense_mem.", saturated(bytes), int(largest.unknowns),
+                   int(largest.equations));
     log_statistics("new B_dense_j_prealloc: %d", int(largest.unknowns));
 }
 

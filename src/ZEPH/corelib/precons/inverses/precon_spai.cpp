@@ -30,7 +30,7 @@ public:
     ColumnMaker(Csr<double> a_by_columns, const ColumnRule& rule, Laps& laps)
         : a_(a_by_columns), rule_(rule), laps_(laps), problem_(a_) {}
 
-    void add_column(Index j, Rows& to) {
+    void add_column(Index j, RowBatch& to) {
         laps_.start();
         const std::span<const Index> pattern = pattern_of(j);
         if (!pattern.empty() && !(solve(j, pattern) && add_solution(pattern, to))) to.add(j, inverse_diagonal(j));
@@ -59,7 +59,7 @@ private:
     }
 
     // False, and nothing is added, if the column would be zero.
-    bool add_solution(std::span<const Index> pattern, Rows& to) const {
+    bool add_solution(std::span<const Index> pattern, RowBatch& to) const {
         const auto counts = [&](double entry) { return std::abs(entry) > (rule_.half_band ? 1e-16 : 0); };
         if (std::ranges::none_of(x_, counts)) return false;
         for (size_t k = 0; k < pattern.size(); ++k)
@@ -89,7 +89,7 @@ Owned<smat> approximate_inverse(const smat& a_by_columns, const ColumnRule& rule
     in_parallel(threads_for_rows(a_by_columns, rule.lsqr_steps == 0), [&](int slot) {
         Laps unused(false);
         ColumnMaker maker(view<double>(a_by_columns), rule, slot == 0 ? laps : unused);
-        Rows made;
+        RowBatch made;
         while (const auto piece = columns.next()) {
             made.clear();
             for (Index j = piece->begin; j < piece->end; ++j) maker.add_column(j, made);

@@ -11,7 +11,7 @@ std::optional<RowsInPieces::Piece> RowsInPieces::next() {
     return Piece{Index(begin), Index(std::min<uint64_t>(begin + length, n_))};
 }
 
-void RowsInPieces::replace_from(Index row, Rows rows) {
+void RowsInPieces::replace_from(Index row, RowBatch rows) {
     size_t kept = 0;
     for (Index before = 0; before < row; ++kept) before += pieces_[kept].ends.size();
     pieces_.resize(kept);
@@ -23,7 +23,7 @@ Owned<smat> RowsInPieces::joined() const {
         Index row, entry;
     };
     Scratch<Place> places{{0, 0}};
-    for (const Rows& rows : pieces_) {
+    for (const RowBatch& rows : pieces_) {
         const Place last = places.back();
         places.push_back({Index(last.row + rows.ends.size()), checked_count(last.entry + rows.columns.size())});
     }
@@ -31,7 +31,7 @@ Owned<smat> RowsInPieces::joined() const {
     const Csr<double> to = view<double>(*result);
     to.starts[0] = 0;
     for_each_piece(threads_for(result->nnz), pieces_.size(), 1, [&](size_t k, size_t) {
-        const Rows& rows = pieces_[k];
+        const RowBatch& rows = pieces_[k];
         const Place at = places[k];
         std::ranges::transform(rows.ends, to.starts + at.row + 1, [&](Index end) { return at.entry + end; });
         std::ranges::copy(rows.columns, to.columns + at.entry);

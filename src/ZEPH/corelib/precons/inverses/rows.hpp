@@ -10,7 +10,7 @@
 namespace veldris::zeph {
 
 // Consecutive rows of a real matrix.
-struct Rows {
+struct RowBatch {
     Scratch<Index> ends, columns;
     Scratch<double> values;
 
@@ -37,15 +37,15 @@ public:
     explicit RowsInPieces(Index n) : n_(n), pieces_((size_t(n) + length - 1) / length) {}
 
     std::optional<Piece> next();
-    void hand_in(Piece piece, const Rows& rows) { pieces_[piece.begin / length] = rows; }
-    void replace_from(Index row, Rows rows);  // that row and all later ones, also those that nobody made
+    void hand_in(Piece piece, const RowBatch& rows) { pieces_[piece.begin / length] = rows; }
+    void replace_from(Index row, RowBatch rows);  // that row and all later ones, also those that nobody made
     Owned<smat> joined() const;
 
 private:
     static constexpr Index length = 256;
 
     Index n_;
-    Scratch<Rows> pieces_;
+    Scratch<RowBatch> pieces_;
     std::atomic<uint64_t> next_row_{0};
 };
 

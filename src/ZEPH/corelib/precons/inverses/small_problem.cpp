@@ -1,15 +1,9 @@
 #include "ZEPH/corelib/precons/inverses/small_problem.hpp"
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/dense.hpp"
 
 namespace veldris::zeph {
-namespace {
-
-bool all_finite(std::span<const double> x) {
-    return std::ranges::all_of(x, [](double entry) { return is_finite(entry); });
-}
-
-}  // namespace
 
 Index SmallProblem::equation_for(Index column) {
     if (equation_of_[column] == none) {
