@@ -24,7 +24,7 @@ using namespace harness;
 
 constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   PROBLEM         a Matrix Market file, a grid such as 60x60x60 or 1000x1000, or a model on a grid such as C:80x80:
-                  L Laplacian, S shifted Laplacian, C convection, D coupled pairs, K saddle point
+                  L Laplacian (type 2 or -2), S shifted Laplacian, C convection, D coupled pairs, K saddle point
   TYPE            the matrix type; without it 2 for a grid, and for a file what its header says
   --threads 1,8   one row for each number (default: all threads)
   --seconds S     repeat each numerical phase for so long and take the best time (default 1)
@@ -99,7 +99,7 @@ Problem load(const Request& request) {
     if (std::sscanf(request.name.c_str(), "%dx%dx%d", &nx, &ny, &nz) >= 2)
         return grid(request.type ? request.type : 2, nx, ny, nz);
     if (char model; std::sscanf(request.name.c_str(), "%c:%dx%dx%d", &model, &nx, &ny, &nz) >= 3) {
-        if (model == 'L') return laplacian(nx, ny, nz);
+        if (model == 'L') return request.type == -2 ? shifted_laplacian(nx, ny, nz, 0) : laplacian(nx, ny, nz);
         if (model == 'S') return shifted_laplacian(nx, ny, nz);
         if (model == 'C') return convection(nx, ny, nz);
         if (model == 'D') return coupled_pairs(nx, ny);
