@@ -176,6 +176,18 @@ Scaling scaling_of(const Assignment& matching, MatrixType type, int n) {
     return scaling;
 }
 
+bool runs_away(const Scaling& scaling, const Matrix& matrix) {
+    if (!stores_triangle(matrix.type) || std::ranges::count(scaling.row, largest_factor) == 0) return false;
+    double least = std::numeric_limits<double>::max(), largest = 0;
+    for (int k = 0; k < matrix.pattern.entries(); ++k) {
+        const double size = modulus_at(matrix, k);
+        if (!takes_part(size)) continue;
+        least = std::min(least, size);
+        largest = std::max(largest, size);
+    }
+    return std::ranges::min(scaling.row) < least / largest;
+}
+
 bool need_each_other(const Matrix& matrix, int i, int j) {
     return !(diagonal_modulus(matrix, i) > tiny_diagonal && diagonal_modulus(matrix, j) > tiny_diagonal);
 }

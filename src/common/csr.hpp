@@ -163,7 +163,10 @@ NewCsr collect(Index rows, Index cols, bool symmetric, EachEntry each_entry, Ind
     NewCsr result = empty_csr(rows, cols, symmetric, is_complex<V>);
     Index* next = result->ia + 1;  // first the length of a row, then where its next entry goes, at last its end
     uint64_t total = 0;
-    each_entry([&](Index i, Index, V, Index = 0) { ++next[i], ++total; });
+    each_entry([&](Index i, Index, V, Index = 0) {
+        ++next[i];
+        ++total;
+    });
     set_room(*result, checked_count(total), has_values<V>);
     for (Index i = 0, start = 0; i < rows; ++i) start += std::exchange(next[i], start);
 

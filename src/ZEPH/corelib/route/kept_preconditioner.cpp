@@ -29,6 +29,7 @@ precon* create_multilevel(const zeph_pars& pars, bool complex) {
                                       pars.threshold1x1, pars.threshold2x2);
 }
 
+// The slots here and in figures_of are those that zeph/ildlt.h and zeph/ilu.h give to any caller.
 void refresh_multilevel(precon& p, const zeph_pars& pars) {
     p.dpar[0] = pars.drop_tolerance;
     p.dpar[2] = pars.fill;
