@@ -8,6 +8,7 @@
 
 #include "common/memory.hpp"
 #include "common/scalar.hpp"
+#include "common/simd.hpp"
 #include "common/threads.hpp"
 #include "entry/call.hpp"
 #include "entry/entry.hpp"
@@ -67,14 +68,16 @@ uint64_t fingerprint_of(const int32_t* indices, int64_t count, uint32_t scramble
     constexpr int64_t piece = 1 << 18;
     std::atomic<uint64_t> total{0};
     for_each_piece(threads, count, piece, [&](int64_t begin, int64_t end) {
-        uint64_t sum = 0;
-        uint32_t key = uint32_t(begin) * scrambler;
-        for (int32_t index : std::span(indices + begin, indices + end)) {
-            key += scrambler;
-            const uint32_t scrambled = uint32_t(index) ^ key;
-            sum += uint64_t(scrambled) * scrambled;
-        }
-        total += sum;
+        total += with_widest_vectors([=](auto) {
+            uint64_t sum = 0;
+            uint32_t key = uint32_t(begin) * scrambler;
+            for (int32_t index : std::span(indices + begin, indices + end)) {
+                key += scrambler;
+                const uint32_t scrambled = uint32_t(index) ^ key;
+                sum += uint64_t(scrambled) * scrambled;
+            }
+            return sum;
+        });
     });
     return total;
 }
