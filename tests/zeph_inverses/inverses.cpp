@@ -187,7 +187,7 @@ TEST(Inverses, StepsOnTheModelProblems) {
 }
 
 TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
-    const auto a = Grid{130}.matrix();
+    const auto a = Grid{150}.matrix();
     const uint32_t n = a->m;
     for (uint32_t i : {9000, 9003, 12000})  // small pivots, far from the start
         for (uint32_t k = a->ia[i]; k < a->ia[i + 1]; ++k) a->a[k] = 0;
