@@ -11,7 +11,8 @@
  * With sc = 0, a method that has met its own test computes |b - A x| / |b|. If that is above 100 eps, it goes on from x
  * until it is below eps, while steps remain and it still falls; here an eps below 1e-14 counts as 1e-14. relres is that
  * true residual after such a run, and otherwise the method's own estimate, but never less than a true residual above
- * 100 eps. With b = 0 it is not divided by anything.
+ * 100 eps. An estimate that is four digits too good is replaced also where the true residual is only above 1e-6.
+ * With b = 0 it is not divided by anything.
  *
  * Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give the same bits for
  * any number of them. */

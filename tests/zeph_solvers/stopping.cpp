@@ -145,6 +145,14 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
     }
 }
 
+// GMRES measures inv(M) r, in which the second equation vanishes.
+TEST(Stopping, AnEstimateFarBelowTheTruthIsNotReported) {
+    const auto a = matrix_of({{1, 0}, {0, 1}}), m = matrix_of({{1, 0}, {0, 1e12}});
+    const Outcome out = solve("GMRES", *a, {1, 1e-3}, {.p = preconditioner("DIAG", *m).get(), .eps = 1e-4});
+    EXPECT_NEAR(out.true_relres, 1e-3, 1e-6);
+    EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
+}
+
 struct HookCall {
     int iteration;
     double r_norm, norm_of_r;

@@ -170,8 +170,9 @@ bool Run::resumes() {
 // Whether the run has converged. Where the method's own figure would mislead, the true residual takes its place.
 bool Run::verify(bool converged) {
     double truth = final_truth_ ? *final_truth_ : true_relres();
-    if (!judged_by_truth()) {  // only a figure that is four digits too good is replaced
-        if (truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8)) return converged;
+    const bool far_too_good = !(truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8));
+    if (!judged_by_truth()) {
+        if (!far_too_good) return converged;
         relres_ = truth;
         const double reference = b_norm == 0 ? 1 : b_norm;
         return converged && meets(truth * reference, reference);
@@ -181,7 +182,7 @@ bool Run::verify(bool converged) {
         truth = truth_at_resumption_;
         best_relres_ = no_best;
     }
-    if (resumed() || !(is_good_enough(truth) || truth <= relres_)) relres_ = truth;
+    if (resumed() || far_too_good || !(is_good_enough(truth) || truth <= relres_)) relres_ = truth;
     return (converged || resumed()) && is_good_enough(truth);
 }
 
