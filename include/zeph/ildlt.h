@@ -211,6 +211,8 @@ double precon_parildlt_get_mem(const precon* P);
  * final in the phases -1, 0, 11, 12 and 13. In others, P stays with its order, for the next setup. */
 extern const char* const zeph_preorder_style_names[5];
 ZEPH_PRECON_KIND(mildlt);
+/* The iterative route's arguments, by default and for a real matrix:
+ * 1, 3, 10, 5000, 1, 0, NULL, 3, 2, 1, 0, NULL, NULL, 500, 10, 0.01, 0.005, 1e-8, 0.616. */
 precon* precon_mildlt_create_param(int drop_style, int preordering, int max_levels, int min_level_size,
                                    int fill_strategy, int compensation, const vec* target, int strategy,
                                    int small_pivots, int pivot2x2, int is_complex, int32_t* iparam, double* dparam,

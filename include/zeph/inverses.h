@@ -19,7 +19,7 @@ VELDRIS_BEGIN_C
  * becomes that of DIAG. Either storage will do. The result is not symmetric, even if A is: do not use it with PCG. */
 
 /* SPAIONE: the pattern of A. The class record's setup is the sparse one, which takes a few steps of LSQR for a column
- * and warns of general storage. The dense one solves exactly. */
+ * and warns of general storage. The dense one solves exactly. If A is symmetric, one full row makes the setup slow. */
 ZEPH_PRECON_KIND(spaione);
 int precon_spaione_setup_sparse(precon* P, smat* A);
 int precon_spaione_setup_dense(precon* P, smat* A);

@@ -4,9 +4,9 @@
  *     A21  A22
  *
  * The kinds take either storage, and keep copies of what they need. Where k is not given they guess it as
- * smat_guess_constraint_size does, with missing diagonal entries counting as zeros. A setup that fails logs why and
- * returns 0. CP_DIRECT and SCHILDERS hand the fields caller_iparam and caller_dparam to the direct solver
- * (zeph/direct.h), and take complex values too. */
+ * smat_guess_constraint_size does, with missing diagonal entries counting as zeros. The guess never finds a single
+ * constraint: give its number. A setup that fails logs why and returns 0. CP_DIRECT and SCHILDERS hand the fields
+ * caller_iparam and caller_dparam to the direct solver (zeph/direct.h), and take complex values too. */
 #ifndef ZEPH_SADDLE_POINT_H
 #define ZEPH_SADDLE_POINT_H
 
