@@ -208,7 +208,8 @@ bool are_valid(const MetisOptions& options) {
     });
 }
 
-Array<Range> SeparatorTree::parts(int levels) const {
+Array<Range> SeparatorTree::parts(int wanted) const {
+    const int levels = std::bit_width(unsigned(std::max(wanted, 1)) - 1);
     Array<Range> found;
     collect_parts(*this, 0, {0, int(perm.size()) - pruned - 1}, levels, found);
     return found;

@@ -35,8 +35,9 @@ struct SeparatorTree {
     int pruned = 0;       // dense vertices that were set aside: they come last and belong to no part
     Array<Split> splits;  // the halves of part k are the parts 2k + 1 and 2k + 2
 
-    // The parts that remain when so many levels of separators are taken out: ascending, none empty.
-    Array<Range> parts(int levels) const;
+    // The parts that remain when the top levels of separators are taken out, as many as give at least `wanted` parts if
+    // all are there. Ascending, none empty.
+    Array<Range> parts(int wanted) const;
 };
 
 // The options must be valid; their numbering is ignored. Throws ordering_failed or OutOfMemory.

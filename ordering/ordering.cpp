@@ -1,14 +1,13 @@
 #include "ordering/ordering.hpp"
 
-#include <amd.h>
 #include <metis.h>
 
 #include <algorithm>
-#include <bit>
 #include <numeric>
 #include <utility>
 
 #include "common/failure.hpp"
+#include "ordering/approximate_minimum_degree.hpp"
 #include "ordering/decomposition.hpp"
 #include "ordering/dissection/dissection.hpp"
 #include "ordering/metis.hpp"
@@ -17,14 +16,10 @@
 namespace veldris {
 namespace {
 
-// More domains than one for so many vertices turn most of the graph into separators.
-constexpr int vertices_per_domain = 200;
-
 // What a method finds. Its separators still stand between the domains.
 struct Found {
     Array<int> perm;
     Array<Range> domains{};
-    bool doubtful = false;
 };
 
 Array<int> natural_order(int n) {
@@ -43,17 +38,6 @@ Array<int> minimum_degree(const Graph& graph, int parts) {
     return perm;
 }
 
-Array<int> approximate_minimum_degree(const Graph& graph) {
-    Array<int> perm = natural_order(graph.size());
-    if (graph.adjacent.empty()) return perm;
-    double info[AMD_INFO];
-    const int status = amd_order(graph.size(), graph.start.data(), graph.adjacent.data(), perm.data(), nullptr, info);
-    if (status == AMD_OUT_OF_MEMORY) throw OutOfMemory((graph.adjacent.size() * 6 / 5 + 9 * perm.size()) * sizeof(int));
-    if (status < AMD_OK) throw ordering_failed;
-    Ledger::book_passing(size_t(info[AMD_MEMORY]));
-    return perm;
-}
-
 MetisOptions chosen_metis_options(const Graph& graph, const OrderingOptions& options) {
     if (options.metis[0] == 0) return metis_options_for(graph);
     MetisOptions chosen = metis_options_from(options.metis);
@@ -63,15 +47,9 @@ MetisOptions chosen_metis_options(const Graph& graph, const OrderingOptions& opt
     return chosen;
 }
 
-// The levels of separators that give at least so many domains, as far as the graph is large enough.
-int levels_for(int64_t domains, const Graph& graph) {
-    const unsigned most = std::bit_floor(unsigned(std::max(1, graph.size() / vertices_per_domain)));
-    return std::bit_width(unsigned(std::clamp<int64_t>(domains, 1, most)) - 1);
-}
-
 Found serial_dissection(const Graph& graph, const OrderingOptions& options) {
     SeparatorTree tree = dissect_with_metis(graph, chosen_metis_options(graph, options));
-    Array<Range> domains = tree.parts(levels_for(options.domains, graph));
+    Array<Range> domains = tree.parts(std::min(options.domains, most_domains(graph.size())));
     return {std::move(tree.perm), std::move(domains)};
 }
 
@@ -81,9 +59,9 @@ Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
     const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
     if (metis_asked_for) return serial_dissection(graph, options);
     DissectionOptions usual = usual_dissection(options.threads, options.domains);
-    usual.all_domains = options.two_level;
+    (options.two_level ? usual.all_domains : usual.with_rival) = true;
     Dissection dissection = dissect(graph, usual);
-    return {std::move(dissection.perm), std::move(dissection.domains), dissection.small_world};
+    return {std::move(dissection.perm), std::move(dissection.domains)};
 }
 
 Found run_method(const Graph& graph, const OrderingOptions& options) {
@@ -92,7 +70,11 @@ Found run_method(const Graph& graph, const OrderingOptions& options) {
         case OrderingMethod::constrained_minimum_degree: return {minimum_degree(graph, options.threads)};
         case OrderingMethod::nested_dissection: return nested_dissection(graph, options);
         case OrderingMethod::nested_dissection_metis5: return serial_dissection(graph, options);
-        case OrderingMethod::approximate_minimum_degree: return {approximate_minimum_degree(graph)};
+        case OrderingMethod::approximate_minimum_degree: {
+            Array<int> perm(graph.size());
+            approximate_minimum_degree(graph, perm);
+            return {std::move(perm)};
+        }
     }
     throw ordering_failed;
 }
@@ -137,7 +119,6 @@ Ordering order(const Graph& graph, const OrderingOptions& options, const Orderin
     const int n = graph.size(), leading = n - constraints.schur;
     Found found = order_leading(graph, leading, options, constraints);
     Ordering ordering{std::move(found.perm), Array<int>(n), std::move(found.domains), constraints.schur};
-    ordering.doubtful = found.doubtful;
     Array<int>& perm = ordering.perm;
 
     if (!constraints.marks.empty()) {

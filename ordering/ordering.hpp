@@ -1,7 +1,9 @@
 // Fill-reducing orderings: a graph goes in, the order of elimination comes out.
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <span>
 
 #include "ordering/graph.hpp"
@@ -38,6 +40,9 @@ struct Range {
     int size() const { return last - first + 1; }
 };
 
+// A power of two. More domains than one for 200 vertices would turn most of the graph into separators.
+inline int most_domains(int vertices) { return int(std::bit_floor(unsigned(std::max(1, vertices / 200)))); }
+
 // Domains are stretches of the order with no edge between two of them; all else is separator. With D for a domain, s
 // and S for separators and T for the trailing vertices:
 //
@@ -51,7 +56,6 @@ struct Ordering {
     Array<Range> domains;    // ascending, none empty
     int trailing = 0;        // marked and Schur vertices at the end
     bool two_level = false;  // the form
-    bool doubtful = false;   // a dissection of a graph on which minimum degree often does better
 };
 
 // Throws ordering_failed or OutOfMemory.

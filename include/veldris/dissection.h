@@ -34,8 +34,8 @@ int METIS41PARALLELVELDRIS_NodeND_veldris(const int* n, const int* xadj, const i
                                           int* range_count, int* error);
 
 /* The same with a ninth option, whose value 0 forbids the merging of vertices, and with a choice of
- *   leaf_order  inside the subgraphs that are not dissected: 0 reverse Cuthill-McKee, else minimum degree
  *   leaf_size   a subgraph of no more vertices is not dissected; 200 above
+ *   leaf_order  inside these: 0 reverse Cuthill-McKee, else minimum degree, as in larger ones that have no separator
  *   imbalance   the heavier side of a cut over the mean of both, exceeded only for a much lighter separator; 1.3 above
  * Also exported as METIS41PARALLELVELDRIS_NODEND_veldris_ord, and in lower case with no, one or two trailing
  * underscores. */

@@ -13,7 +13,7 @@
 
 namespace veldris {
 
-enum class LeafOrder { minimum_degree, reverse_cuthill_mckee };
+enum class LeafOrder { minimum_degree, approximate_minimum_degree, reverse_cuthill_mckee };
 
 inline constexpr int most_dissection_domains = 128;
 
@@ -25,6 +25,7 @@ struct DissectionOptions {
     int leaf_size = 200;       // a subgraph of no more vertices is not dissected
     bool thin_leaves = false;  // nor is a larger one for which minimum degree is enough
     bool all_domains = false;  // unless it is to hold several domains
+    bool with_rival = false;   // where separators may be bad, an approximate minimum degree may be the result instead
     LeafOrder leaf_order = LeafOrder::minimum_degree;
     double imbalance =
         1.3;         // the heavier side over the mean of both; more is allowed only for a much lighter separator
@@ -40,9 +41,6 @@ inline DissectionOptions usual_dissection(int threads, int domains) {
 struct Dissection {
     Array<int> perm;       // perm[k] is the vertex placed k-th; a subgraph lies at | left | right | separator |
     Array<Range> domains;  // what the top separators leave: ascending, none empty, no edge between two
-    // A sixth of the vertices are equally far from the first, as in no large mesh. Such graphs may have no good
-    // separators.
-    bool small_world = false;
 };
 
 // Throws OutOfMemory.

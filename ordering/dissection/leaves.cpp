@@ -3,6 +3,8 @@
 #include <numeric>
 #include <utility>
 
+#include "ordering/approximate_minimum_degree.hpp"
+
 namespace veldris::dissection {
 namespace {
 
@@ -75,14 +77,21 @@ void LeafOrderer::extract(const WeightedGraph& graph, std::span<const int> verti
 bool LeafOrderer::order(const WeightedGraph& graph, std::span<int> vertices, LeafOrder method, double most_work) {
     extract(graph, vertices, method == LeafOrder::minimum_degree);
     const int halo = int(vertices_.size() - vertices.size());
-    if (method == LeafOrder::reverse_cuthill_mckee) {
-        reverse_cuthill_mckee(leaf_, vertices);
-    } else if (!minimum_degree_.order_piece(leaf_.start, leaf_.adjacent, halo, vertices, most_work)) {
-        std::copy_n(vertices_.begin(), vertices.size(), vertices.begin());
-        return false;
+    bool done = true;
+    switch (method) {
+        case LeafOrder::minimum_degree:
+            done = minimum_degree_.order_piece(leaf_.start, leaf_.adjacent, halo, vertices, most_work);
+            break;
+        case LeafOrder::approximate_minimum_degree:
+            done = approximate_minimum_degree(leaf_, vertices) <= most_work;
+            break;
+        case LeafOrder::reverse_cuthill_mckee: reverse_cuthill_mckee(leaf_, vertices);
     }
-    for (int& v : vertices) v = vertices_[v];
-    return true;
+    if (done)
+        for (int& v : vertices) v = vertices_[v];
+    else
+        std::copy_n(vertices_.begin(), vertices.size(), vertices.begin());
+    return done;
 }
 
 }  // namespace veldris::dissection

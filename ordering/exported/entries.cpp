@@ -17,8 +17,8 @@
 namespace veldris {
 namespace {
 
-// The levels of separators that give at least so many domains.
-int levels_for(int domains) { return std::bit_width(unsigned(std::max(domains, 1)) - 1); }
+// In the table of domains.
+size_t room_for(int domains) { return std::bit_ceil(unsigned(std::max(domains, 1))); }
 
 template <class Work>
 int metis_status_of(Work work) {
@@ -60,14 +60,14 @@ void hand_back_signed(const MarkedDissection& dissection, int base, int* perm, i
 
 MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& options, int& domains, int& nodes) {
     SeparatorTree tree = dissect_with_metis(graph, options);
-    Array<Range> parts = tree.parts(levels_for(domains));
+    Array<Range> parts = tree.parts(domains);
     if (nodes > 1 && std::ssize(parts) != domains) {
         domains = int(std::bit_floor(unsigned(std::clamp(std::min(int(parts.size()), domains / nodes), 1, 64))));
         nodes = 1;
-        parts = tree.parts(levels_for(domains));
+        parts = tree.parts(domains);
     }
     Array<int> marks(graph.size(), -1);
-    for (const Range& node : tree.parts(std::bit_width(unsigned(std::max(nodes, 1))) - 1))
+    for (const Range& node : tree.parts(int(std::bit_floor(unsigned(std::max(nodes, 1))))))
         for (int k = node.first; k <= node.last; ++k) marks[tree.perm[k]] = 0;
     return {std::move(tree.perm), std::move(parts), std::move(marks)};
 }
@@ -86,7 +86,7 @@ int METIS41VELDRIS_NodeND_veldris_sep(const int* n, const int* xadj, const int* 
                                       int* range_count, int* error, int* nodes, int* marks) {
     return *error = fails([&] {
         const int base = *numflag == 1;
-        const size_t room = size_t(1) << levels_for(*domains);
+        const size_t room = room_for(*domains);
         const MarkedDissection dissection =
             marked_dissection(callers_graph({*n, xadj, adjncy, base}), from_metis4(options), *domains, *nodes);
         hand_back_signed(dissection, base, perm, iperm);
@@ -140,11 +140,11 @@ int METIS51VELDRIS_NodeND_veldris(const int* n, const int* xadj, const int* adjn
     if (options) std::copy_n(options, chosen.size(), chosen.begin());
     if (!are_valid(chosen)) return METIS_ERROR_INPUT;
     return metis_status_of([&] {
-        const int base = chosen[METIS_OPTION_NUMBERING] == 1, levels = levels_for(*domains);
+        const int base = chosen[METIS_OPTION_NUMBERING] == 1;
         const SeparatorTree tree = dissect_with_metis(callers_graph({*n, xadj, adjncy, base}), chosen);
         hand_back(tree.perm, base, perm, iperm);
-        const Array<Range> parts = chosen[METIS_OPTION_CCORDER] == 1 ? Array<Range>() : tree.parts(levels);
-        *range_count = hand_back(parts, base, size_t(1) << levels, ranges);
+        const Array<Range> parts = chosen[METIS_OPTION_CCORDER] == 1 ? Array<Range>() : tree.parts(*domains);
+        *range_count = hand_back(parts, base, room_for(*domains), ranges);
     });
 }
 VELDRIS_ALIAS(METIS51VELDRIS_NODEND_VELDRIS, METIS51VELDRIS_NodeND_veldris)
@@ -167,7 +167,7 @@ int i8metis_(const int64_t* n, const int64_t* adjncy_length, const int64_t* xadj
                                                 : marked_dissection(graph, default_metis_options(), wanted, node_count);
         Array<int> order(size), positions(size), pairs(std::max(narrowed(*capacity), 0));
         hand_back_signed(dissection, 1, order.data(), positions.data());
-        const size_t room = std::min(pairs.size() / 2, size_t(1) << levels_for(int(*domains)));
+        const size_t room = std::min(pairs.size() / 2, room_for(int(*domains)));
         *range_count = hand_back(dissection.domains, 1, room, pairs.data());
         std::ranges::copy(order, perm);
         std::ranges::copy(positions, invp);

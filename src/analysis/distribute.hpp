@@ -11,9 +11,6 @@
 
 namespace veldris {
 
-// Rows or columns that are worth waking a thread for.
-inline constexpr int rows_of_a_piece = 8192;
-
 // Sorts what the sources [0, sources) give into buckets: bucket b is items[start[b], start[b + 1]), in the order of the
 // sources. give(source, put) calls put(bucket, make) for each item, where make() returns it; it runs twice, and the
 // items are made only the second time.

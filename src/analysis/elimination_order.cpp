@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "analysis/groups.hpp"
-#include "analysis/tree.hpp"
 
 namespace veldris {
 namespace {
@@ -80,33 +79,13 @@ private:
     std::span<const int> partner_;
 };
 
-double factorization_work(const Graph& graph, const Ordering& ordering, int threads) {
-    const OrderedGraph ordered(graph, ordering.perm, ordering.invp, threads);
-    double work = 0;
-    for (double length : column_counts(ordered, elimination_tree(ordered))) work += length * length;
-    return work;
-}
-
-// Unless there are two levels the separators stay between the domains, so that the order does not depend on their
-// number, nor on that of threads.
-Ordering order_as_found(const Graph& graph, OrderingOptions options, const OrderingConstraints& constraints) {
-    Ordering ordering = order(graph, options, constraints);
-    if (!ordering.doubtful || ordering.two_level) return ordering;
-    // At equal work the dissection is better: its tree is lower, and threads share it more easily.
-    options.method = OrderingMethod::approximate_minimum_degree;
-    Ordering rival = order(graph, options, constraints);
-    const bool better =
-        factorization_work(graph, rival, options.threads) < 0.9 * factorization_work(graph, ordering, options.threads);
-    return std::move(better ? rival : ordering);
-}
-
 // Neither invp nor the count of the trailing vertices has a meaning for the whole graph.
 Ordering order_groups(const Graph& graph, const Groups& groups, const Array<Rank>& rank,
                       const AnalysisOptions& options) {
     Array<int> marks(options.constraints.marks.empty() ? 0 : groups.size());
     for (int g = 0; g < int(marks.size()); ++g) marks[g] = rank[groups[g].front()] >= facing;
     const Graph small = contracted(graph, groups, [&](int v) { return rank[v] != dense; });
-    Ordering ordering = order_as_found(small, options.ordering, {{}, marks, options.constraints.schur});
+    Ordering ordering = order(small, options.ordering, {{}, marks, options.constraints.schur});
     Array<int> perm;
     perm.reserve(graph.size());
     auto domain = ordering.domains.begin();
@@ -149,7 +128,7 @@ EliminationOrder elimination_order(const Graph& graph, const AnalysisOptions& op
     const Grouping grouping(graph, rank, matched.partner);
     const bool grouped = !given && (any_dense || options.block_size > 1 || !matched.partner.empty());
     const Ordering ordering = grouped ? order_groups(graph, grouping.groups(options.block_size), rank, options)
-                                      : order_as_found(graph, options.ordering, options.constraints);
+                                      : order(graph, options.ordering, options.constraints);
 
     EliminationOrder result{Array<int>(n), Array<int>(n), Array<char>(n)};
     result.fences = {next[facing], next[marked], next[schur]};

@@ -4,7 +4,7 @@
 
 #include "analysis/analysis.hpp"
 #include "analysis/elimination_order.hpp"
-#include "analysis/tree.hpp"
+#include "ordering/elimination_tree.hpp"
 
 namespace veldris {
 

@@ -53,6 +53,9 @@ void in_parallel(int threads, Body body) {
     }
 }
 
+// Rows or columns that are worth waking a thread for.
+inline constexpr int rows_of_a_piece = 8192;
+
 // Calls body(begin, end) for the pieces [0, piece), [piece, 2 piece), ... of [0, count). The pieces do not depend on
 // the number of threads: sums kept by piece and added in order always have the same bits.
 template <class Body>

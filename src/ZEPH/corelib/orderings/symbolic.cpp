@@ -4,7 +4,7 @@
 
 #include "ZEPH/corelib/basics/loops.hpp"
 #include "ZEPH/corelib/orderings/bridge.hpp"
-#include "analysis/tree.hpp"
+#include "ordering/elimination_tree.hpp"
 #include "zeph/symbolic.h"
 
 namespace veldris::zeph {

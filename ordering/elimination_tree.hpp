@@ -34,4 +34,7 @@ Array<int> postorder_of(std::span<const int> parent);
 // The entries of each column of L, its diagonal included.
 Array<int> column_counts(const OrderedGraph& graph, std::span<const int> parent);
 
+// The squares of these lengths, summed.
+double factorization_work(const Graph& graph, std::span<const int> perm, int threads);
+
 }  // namespace veldris

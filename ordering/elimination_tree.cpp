@@ -1,10 +1,10 @@
-#include "analysis/tree.hpp"
+#include "ordering/elimination_tree.hpp"
 
 #include <algorithm>
 #include <numeric>
 #include <utility>
 
-#include "analysis/distribute.hpp"
+#include "common/threads.hpp"
 
 namespace veldris {
 
@@ -83,6 +83,15 @@ Array<int> column_counts(const OrderedGraph& graph, std::span<const int> parent)
     for (int j = 0; j < n; ++j) count[parent[j]] += count[j];
     count.pop_back();
     return count;
+}
+
+double factorization_work(const Graph& graph, std::span<const int> perm, int threads) {
+    Array<int> invp(perm.size());
+    for (int k = 0; int v : perm) invp[v] = k++;
+    const OrderedGraph ordered(graph, perm, invp, threads);
+    double work = 0;
+    for (double length : column_counts(ordered, elimination_tree(ordered))) work += length * length;
+    return work;
 }
 
 }  // namespace veldris
