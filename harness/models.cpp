@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <random>
+#include <utility>
 
 namespace harness {
 namespace {
@@ -26,6 +27,16 @@ std::vector<int> random_permutation(int n, unsigned seed) {
     std::iota(to.begin(), to.end(), 0);
     std::ranges::shuffle(to, std::mt19937(seed));
     return to;
+}
+
+// Type 2, with -1 for each edge and a dominant diagonal.
+Problem from_edges(int n, const std::vector<std::pair<int, int>>& edges) {
+    std::vector<Entry> entries;
+    for (const auto& [v, w] : edges) {
+        if (v == w) continue;
+        entries.insert(entries.end(), {{v, v, 1.1}, {w, w, 1.1}, {std::min(v, w), std::max(v, w), -1}});
+    }
+    return from_entries(2, n, std::move(entries));
 }
 
 int general_type(const Problem& problem) { return problem.width() == 1 ? 11 : 13; }
@@ -67,6 +78,26 @@ Problem coupled_pairs(int nx, int ny) {
         }
     }
     return from_entries(-2, 2 * nx * ny, std::move(entries));
+}
+
+Problem hubs(int n) {
+    std::mt19937 random(1);
+    const auto any = [&] { return int(random() % n); };
+    std::vector<std::pair<int, int>> edges;
+    for (int v = 1; v < n; ++v) edges.push_back({v - 1, v});
+    const int count = int(2 * std::sqrt(n));
+    for (int k = 0; k < count; ++k)
+        for (int hub = any(), neighbour = 0; neighbour < count; ++neighbour) edges.push_back({hub, any()});
+    return from_edges(n, edges);
+}
+
+Problem coupled_constraints(int unknowns, int constraints, double density) {
+    std::mt19937 random(1);
+    std::vector<std::pair<int, int>> edges;
+    for (int c = 0; c < constraints; ++c)
+        for (int v = 0; v < unknowns; ++v)
+            if (random() < density * std::mt19937::max()) edges.push_back({v, unknowns + c});
+    return from_edges(unknowns + constraints, edges);
 }
 
 Problem in_general_storage(const Problem& problem) {

@@ -14,6 +14,12 @@ Problem convection(int nx, int ny, int nz = 1);
 // D: two strongly coupled unknowns at each point and zeros on the diagonal, so that only 2x2 pivots will do; type -2.
 Problem coupled_pairs(int nx, int ny);
 
+// Two that resist cutting, as type 2. A path of n vertices, 2 sqrt(n) of which, the hubs, have 2 sqrt(n) random
+// neighbours more.
+Problem hubs(int n);
+// The graph of [D B'; B C] with D and C diagonal and each entry of B stored with the probability `density`.
+Problem coupled_constraints(int unknowns, int constraints, double density);
+
 Problem in_general_storage(const Problem& problem);                     // both triangles, as type 11 or 13
 Problem with_shuffled_rows(const Problem& problem, unsigned seed = 1);  // in general storage
 Problem renumbered(const Problem& problem, unsigned seed = 1);          // rows and columns alike, at random

@@ -157,7 +157,7 @@ TEST(Dissection, CutsAMeshIntoEqualDomainsWithThinSeparators) {
 TEST(Dissection, FillsNoMoreThanMetis) {
     const Lists cases[] = {mesh(120, 120),        mesh(22, 22, 22),          irregular(130, 130),
                            irregular(22, 22, 22), mesh_with_hubs(90, 90, 3), mesh_with_local_hubs(150),
-                           cliques(900, 5, true), random_graph(4000, 12000)};
+                           cliques(900, 5, true), random_graph(4000, 12000), bipartite(150, 60, 50)};
     for (const Lists& graph : cases) {
         std::vector<int> perm(graph.n), iperm(graph.n);
         int base = 0, one = 1, options[8] = {}, ranges[2], count, error;
@@ -189,8 +189,11 @@ TEST(Dissection, ServesTheSolverAsWellAsMetisOnAnyNumberOfThreads) {
         for (auto [v, w] : mesh_edges(10, 10, 10)) cubes.push_back({first + v, first + w});
         cubes.push_back({first, std::max(first - 1, 0)});
     }
-    const Lists cases[] = {irregular(90, 90), mesh(5, 2000), Lists(16000, cubes), scale_free(10000),
-                           random_graph(8000, 12000)};
+    Edges mixture = mesh_edges(60, 50);
+    for (int v = 3000; v < 9000; ++v)
+        for (int w : {v * 37 % 6000, v * 61 % 5987}) mixture.push_back({v, 3000 + w});
+    const Lists cases[] = {irregular(90, 90),         mesh(5, 2000),       Lists(16000, cubes), scale_free(10000),
+                           random_graph(8000, 12000), Lists(9000, mixture)};
     for (const Lists& graph : cases) {
         const harness::Problem problem = matrix_of(graph, 2);
         const auto order_with = [&](int threads, int entry, int value) {

@@ -87,12 +87,15 @@ TEST(Methods, EachOrdersGraphsThatResistCutting) {
 
 TEST(Methods, KeepTheFillLow) {
     const Lists cube = mesh(40, 40, 40), square = mesh(400, 400), hubs = mesh_with_hubs(200, 200, 3);
+    const Lists coupled = bipartite(150, 60, 50), all_dense = bipartite(300, 400, 100);
     const struct {
         const Lists& graph;
         std::map<int, double> millions;  // by method
     } cases[] = {{cube, {{0, 23}, {1, 23}, {2, 16}, {3, 16}, {4, 23}}},
                  {square, {{2, 5}, {3, 5}}},
-                 {hubs, {{0, 1.3}, {1, 1.5}, {2, 1.2}, {3, 1.2}, {4, 1.3}}}};
+                 {hubs, {{0, 1.3}, {1, 1.5}, {2, 1.2}, {3, 1.2}, {4, 1.3}}},
+                 {coupled, {{0, 0.01}, {2, 0.01}, {3, 0.01}, {4, 0.01}}},
+                 {all_dense, {{0, 0.18}, {2, 0.18}, {3, 0.18}, {4, 0.18}}}};
     for (const auto& [graph, millions] : cases) {
         const Problem problem = matrix_of(graph, 2);
         for (auto [method, most] : millions)

@@ -87,6 +87,16 @@ inline Lists random_graph(int n, int edge_count) {
     return {n, edges};
 }
 
+// Each of the first vertices is joined to so many per cent of the others, which come after them.
+inline Lists bipartite(int first, int second, int percent) {
+    Edges edges;
+    std::mt19937 random(1);
+    for (int v = 0; v < first; ++v)
+        for (int w = 0; w < second; ++w)
+            if (int(random() % 100) < percent) edges.push_back({v, first + w});
+    return {first + second, edges};
+}
+
 // A diagonally dominant matrix with that graph.
 inline harness::Problem matrix_of(const Lists& graph, int type) {
     std::vector<harness::Entry> entries;
