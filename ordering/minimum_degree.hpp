@@ -8,8 +8,8 @@
 //     lists_:  | variables' lists, where the graph has them | elements' lists, oldest first -> free |
 //
 // Of vertices with equal degree the one that got it last is taken first; at the start that is the highest. Vertices
-// with more than 10 sqrt(n) neighbours are left out and placed last, since each costs a pass over its list whenever
-// one of its neighbours is eliminated.
+// with more than 10 sqrt(n) neighbours are left out and placed last, by degree, since each costs a pass over its list
+// whenever one of its neighbours is eliminated.
 #pragma once
 
 #include <limits>

@@ -59,7 +59,8 @@ Found nested_dissection(const Graph& graph, const OrderingOptions& options) {
     const bool metis_asked_for = options.metis[0] != 0 && options.parallel_dissection == 0;
     if (metis_asked_for) return serial_dissection(graph, options);
     DissectionOptions usual = usual_dissection(options.threads, options.domains);
-    (options.two_level ? usual.all_domains : usual.with_rival) = true;
+    usual.all_domains = options.two_level;
+    usual.with_rival = !options.two_level;
     Dissection dissection = dissect(graph, usual);
     return {std::move(dissection.perm), std::move(dissection.domains)};
 }
