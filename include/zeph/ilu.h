@@ -4,6 +4,8 @@
  * A setup returns 1 with a finite factor. Otherwise it logs an error and returns 0, and the record can be set up again
  * or freed. Unless a kind says otherwise, that is also the answer to any other sort of matrix.
  *
+ * A pivot of at most 1e-14 of the largest entry in its row of A is only rounding, and counts as 0.
+ *
  * ILUT and ILUC begin by moving large entries to the diagonal (a maximum-product matching), scaling those to 1, and
  * ordering by nested dissection. They leave all that in P->options: row i goes to row_perm[i], then row and column k to
  * col_perm[k]. With options->use_mps = 0 at the setup nothing is scaled, and the two vectors hold logarithms. */
@@ -19,8 +21,8 @@ VELDRIS_BEGIN_C
 
 extern const char* const zeph_drop_style_names[3];
 
-/* ILU0: L and U have the pattern of A, in its order. A pivot below 1e-20, before or after its updates, becomes 1. With
- * at most 40 rows, the setup prints A and the factors on standard output. */
+/* ILU0: L and U have the pattern of A, in its order. A pivot of 0, or below 1e-20, before or after its updates, becomes
+ * 1. With at most 40 rows, the setup prints A and the factors on standard output. */
 ZEPH_PRECON_KIND(ilu0);
 int precon_ilu0_setup(precon* P, smat* A);
 vec* precon_ilu0(vec* dst, precon* P, const vec* b);
@@ -31,7 +33,7 @@ void precon_ilu0_free(precon* P);
  *   dpar[0]  drop (1e-4)  multipliers up to this are dropped, and entries of U up to this times their pivot
  *   ipar[0]  fill (30)    the most entries in a row of L, and in a row of U with its pivot; at least 1
  *
- * A pivot of exactly 0 becomes 1e-4 + drop times the mean modulus of its row. A row of zeros fails the setup. Symmetric
+ * A pivot of 0 becomes 1e-4 + drop times the mean modulus of its row. A row of zeros fails the setup. Symmetric
  * storage breaks a contract. */
 ZEPH_PRECON_KIND(ilut);
 precon* precon_ilut_create_param(int fill, double drop);

@@ -176,6 +176,9 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
     const Table no_diagonal_entry{{2, 1, 0}, {1, 0, 3}, {0, 3, 1}}, singular_pair{{0.05, 1, 1}, {1, 20, 0}, {1, 0, 1}};
     const Table distant_partners{{0, 0, 1, 0}, {0, 0, 0, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}};
     const Table tridiagonal{{2, -1, 0}, {-1, 2, -1}, {0, -1, 2}};
+    const double fill = 0.3 * 0.1 / 0.7;  // row 2 cancels but for its last entry, and leaves 7e-18 beside its diagonal
+    const Table cancelled{{zero, 0.7, 0, 0.1, 0, 0},  {0.7, zero, 0.3, 0, 0, 0}, {0, 0.3, zero, fill, 1, 0},
+                          {0.1, 0, fill, zero, 0, 1}, {0, 0, 1, 0, zero, 0},     {0, 0, 0, 1, 0, zero}};
     const struct {
         Precon p;
         const Table& table;
@@ -193,7 +196,11 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
                 {named("ILDLT_CP"), distant_partners, 1e-7},
                 {named("ILDLT_CP", {{pair_mode, 2}, {style, 1}}), distant_partners, 1e-15},
                 {named("ILDLT_WS"), distant_partners, 1e-7},
-                {named("ILDLT_WS"), tridiagonal, 1e-14}};
+                {named("ILDLT_WS"), tridiagonal, 1e-14},
+                {named("ILDLT_BK", {{bk_pairs, 1}}, {{drop, 0}}), cancelled, 1e-3},
+                {named("ILDLT_SP", {}, {{drop, 0}}), cancelled, 1e-7},
+                {named("ILDLT_SP", {}, {{drop, 0}}), cancelled, 1e-7, true},
+                {named("ILDLT_CP", {}, {{drop, 0}}), cancelled, 1e-7}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "row " << &row - rows);
         const Own a = symmetric(row.table, row.complex);

@@ -146,6 +146,19 @@ TEST(Multilevel, RefusesAndCanBeSetUpAgain) {
     EXPECT_EQ(Precon(usual(1)).set_up(system.a()), 0);
 }
 
+TEST(Multilevel, TakesRoundingErrorsInTheZeroBlockOfASaddlePointForZeros) {
+    const Own a = symmetric(tabulate(40, 40, [](size_t i, size_t j) -> Complex {
+        if (i > j) std::swap(i, j);
+        if (j < 30) return i == j ? 4 : i + 1 == j ? -1 : 0;
+        return i == j ? -1e-17 : i == 3 * (j - 30) ? 1 : i == 3 * (j - 30) + 1 ? -0.7 : 0;
+    }));
+    for (int order = 0; order < 5; ++order) {
+        const Precon p = exact(order);
+        ASSERT_EQ(p.set_up(a), 1);
+        EXPECT_LT(p.error(a), 1e-13) << zeph_preorder_style_names[order];
+    }
+}
+
 TEST(Multilevel, TakesAMissingDiagonalEntryForAStoredZero) {
     const Precon missing = named("MILDLT"), given = named("MILDLT");
     ASSERT_EQ(given.set_up(symmetric({{2, 0}, {0, zero}})), 1);

@@ -167,6 +167,15 @@ TEST(Ilut, DropsByThresholdAndByWeight) {
     }
 }
 
+TEST(Ilut, ReplacesAPivotOfWhichOnlyRoundingIsLeft) {
+    const auto a = matrix_of({{2, 2, 0, 0}, {1, 3, 1, 3}, {1, 0, 3, 1}, {3, 2, 3, 0}});
+    const auto x = vector_of({1, 2, 3, 4});
+    const Held<precon> p(precon_ilut_create_param(30, 0));
+    ASSERT_TRUE(precon_setup(p.get(), a.get()));
+    const Held<vec> b(smat_vecmul(nullptr, a.get(), x.get()));
+    EXPECT_THAT(applied(p.get(), values_of(*b)), near(values_of(*x), 1e-2));
+}
+
 TEST(Iluc, DropsByItsStyleAndClipsToTheFill) {
     const Rows rows = random_rows(60, 2);
     const auto a = matrix_of(rows);
@@ -193,6 +202,7 @@ TEST(Ilu0, KeepsThePatternReplacesZeroPivotsAndPrintsSmallMatrices) {
         {{{2, 1, 3}, {4, 3, 0}, {2, 0, 9}}, {{2, 1, 3}, {4, 3, 6}, {2, 1, 9}}},
         {{{2, 1, 0}, {1, 0, 3}, {0, 3, 1}}, {{2, 1, 0}, {1, 1, 3}, {0, 3, 1}}},  // 0 at the start
         {{{1, 1}, {1, 1}}, {{1, 1}, {1, 2}}},                                    // 0 after the update
+        {{{0.1, 0.3}, {0.7, 2.1}}, {{0.1, 0.3}, {0.7, 3.1}}},                    // 0 but for rounding
     };
     const Held<precon> p(precon_ilu0_create());
     for (const Case& c : cases) {
@@ -261,6 +271,7 @@ TEST(Ilu, AFailedSetupSaysWhyAndTheRecordCanBeSetUpAgain) {
     const auto complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix(), wide = matrix_of({{1, 2}});
     const auto with_nan = matrix_of({{1, NAN}, {1, 1}}), overflowing = matrix_of({{1e-10, 1e200}, {1e200, 1}});
     const auto zero_row = matrix_of({{1, 1}, {0, 0}}), ones = matrix_of({{1, 1}, {1, 1}});
+    const auto rounded = matrix_of({{0.1, 0.3}, {0.7, 2.1}});  // its second pivot is 0 but for rounding
     struct Case {
         precon* p;
         smat* a;
@@ -277,6 +288,7 @@ TEST(Ilu, AFailedSetupSaysWhyAndTheRecordCanBeSetUpAgain) {
         {precon_iluc_create(), triangle.get(), "WARNING: ILUC needs full matrix structure!"},
         {precon_iluc_create(), with_nan.get(), "not finite"},
         {precon_iluc_create_param(0, 1, 0, 0, 0), ones.get(), "factors are not finite"},
+        {precon_iluc_create_param(0, 1, 0, 0, 0), rounded.get(), "factors are not finite"},
     };
     for (const Case& c : cases) {
         const Held<precon> p(c.p);

@@ -3,6 +3,7 @@
 #include <cfloat>
 #include <numeric>
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/orderings/bridge.hpp"
 #include "analysis/bunch_scaling.hpp"
 #include "zeph/matchings.h"
@@ -26,6 +27,13 @@ double dual_of_row(Csr<double> logs, Index i, const double* u) {
         dual = j == i ? logs.values[k] / 2 : std::max(dual, logs.values[k] - u[j]);
     }
     return dual;
+}
+
+// A diagonal entry that is only rounding takes no dual below that of a missing one.
+void lift_noise_on_diagonal(Csr<double> logs, const vec& largest) {
+    for (Index i = 0; i < logs.rows; ++i)
+        if (const Index k = logs.find(i, i); k != logs.absent && logs.values[k] <= std::log(rounding_in(largest.v[i])))
+            logs.values[k] = std::max(logs.values[k], 0.0);
 }
 
 void require_diagonal(Csr<NoValue> a, const char* function = __builtin_FUNCTION()) {
@@ -73,8 +81,10 @@ Owned<vec> equilibrate(const smat& a) {
     here.require_square(a);
     warn_of_general_storage(a);
     log_statistics("Equilibration of symmetric matrix.");
+    const Owned<smat> logs = as_smat(log_moduli(a, false));
+    lift_noise_on_diagonal(real_view(*logs), *row_inf_norms(a));
     Owned<vec> d = new_vec(a.m);
-    find_symmetric_duals(*as_smat(log_moduli(a, false)), *d);
+    find_symmetric_duals(*logs, *d);
     for (double& value : doubles(*d)) value = factor_from_dual(value);
     return d;
 }

@@ -17,6 +17,13 @@ const char* drop_style_name(int style);  // "unknown" outside the table
 // trunc(entries * fill / rows) for so many rows of a matrix of order n. A fill that is not positive counts as n.
 Index fill_limit(uint64_t entries, Index rows, double fill, Index n);
 
+template <class V>
+double rounding_in_row(Csr<V> a, Index i) {
+    double largest = 0;
+    for (Index k : a.row(i)) largest = std::max(largest, modulus(a.values[k]));
+    return rounding_in(largest);
+}
+
 // One line of the statistics: `label` and how many entries of all were lost.
 void log_loss(const char* label, uint64_t lost, uint64_t kept);
 

@@ -77,6 +77,7 @@ template <class V>
 Elimination<V>::Elimination(const smat& a, const perm* start, const vec* target)
     : factor_(new_factor_record(a, start)),
       matrix_(both_triangles_by_label(view<V>(a), factor_->perm->p)),
+      noise_(a.m),
       target_(target ? target_by_label<V>(*target, *factor_->perm) : Scratch<V>()),
       compensation_(target_.size()),
       l_(a.m, a.m, false, uint64_t(a.nnz) * 2),
@@ -88,7 +89,9 @@ Elimination<V>::Elimination(const smat& a, const perm* start, const vec* target)
       columns_of_rows_(a.m),
       column_(a.m),
       partner_column_(a.m),
-      survivors_(a.m) {}
+      survivors_(a.m) {
+    for (Index i = 0; i < a.m; ++i) noise_[i] = rounding_in_row(view<V>(*matrix_), i);
+}
 
 template <class V>
 Index Elimination<V>::find_entry(Csr<V> l, Index column, Index row) const {
@@ -117,10 +120,16 @@ void Elimination<V>::form(SparseAccumulator<V>& column, Index row) {
     });
 }
 
+// Where the diagonal entry has cancelled but for rounding, all that is only rounding becomes 0: no pivot must stand on
+// it. Beside a larger pivot it does no harm.
 template <class V>
 V Elimination<V>::form_column() {
-    form(column_, queue_.front());
-    return column_[queue_.front()];
+    const Index row = queue_.front();
+    form(column_, row);
+    if (modulus(column_[row]) <= noise_[row])
+        for (Index i : column_.listed())
+            if (modulus(column_[i]) <= std::min(noise_[i], noise_[row])) column_[i] = V();
+    return column_[row];
 }
 
 template <class V>

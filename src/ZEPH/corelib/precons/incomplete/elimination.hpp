@@ -133,6 +133,7 @@ private:
 
     Owned<ildlt_info> factor_;          // `perm` leads to the labels until the end
     NewCsr matrix_;                     // both triangles, by label
+    Scratch<double> noise_;             // in the row of each label
     Scratch<V> target_, compensation_;  // by label; empty without a target
     CsrBuilder<V> l_;
     V *d_, *e_;

@@ -97,7 +97,7 @@ private:
         for (Index position : a_.row(k))
             if (a_.columns[position] >= k) line_.add(a_.columns[position], a_.values[position]);
         subtract_earlier_lines(k, lower_, upper_);
-        pivots_[k] = line_[k];
+        pivots_[k] = exceeds(line_[k], rounding_in_row(a_, k)) ? line_[k] : 0;
         drop_small_entries(k, statistics_.largest_upper_reference);
         store(upper_, 1);
     }
