@@ -128,7 +128,13 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
     } cases[] = {{{{2, 0, 0}, {0, 0, 1}, {0, 1, 0}}, "111", "100", 1, 0, 0},
                  {{{2, 0}, {0, 1e-9}}, "11", "11", 0, 0, 1},
                  {{{1e-9, 0, 0}, {0, 0, 1}, {0, 1, 0}}, "100", "100", 1, 0, 1},
-                 {{{0, 0, 1, 0}, {0, 0, 0, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}}, "1111", "0000", 2, 2, 0}};
+                 {{{0, 0, 1, 0}, {0, 0, 0, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}}, "1111", "0000", 2, 2, 0},
+                 {{{0.49, 0.7 * 0.3, 0.7 * 0.9}, {0.3 * 0.7, 0.09, 0.3 * 0.9}, {0.9 * 0.7, 0.9 * 0.3, 0.81}},
+                  "111",
+                  "100",
+                  1,
+                  1,
+                  0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         const auto a = matrix_of(c.a);
@@ -139,7 +145,7 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
                                    HasSubstr("of bad 2x2 pivots:     " + std::to_string(c.bad)),
                                    HasSubstr("of perturbed 1x1:      " + std::to_string(c.perturbed))));
         EXPECT_EQ(marks->words[0], marks_of(c.marks_after)->words[0]);
-        for (double entry : applied(p, Values(a->m, 1))) EXPECT_TRUE(std::isfinite(entry));
+        for (double entry : applied(p, Values(a->m, 1))) EXPECT_LT(std::abs(entry), 2e4);
     }
 }
 

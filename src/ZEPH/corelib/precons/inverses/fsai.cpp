@@ -26,13 +26,15 @@ struct Setup {
     Scratch<InversePivot> d = Scratch<InversePivot>(a.rows);
 };
 
-// The two rows of D for the pivot (d11 d21; d21 d22), which is perturbed if its determinant is below the threshold.
+// The two rows of D for the pivot (d11 d21; d21 d22). It is perturbed if its determinant is below the threshold, and
+// has then no larger an inverse than a single pivot that is raised to the threshold.
 std::array<InversePivot, 2> invert_pair(double d11, double d21, double d22, double threshold) {
     const auto determinant = [&] { return d11 * d22 - d21 * d21; };
     const auto replace = [&](double& entry) { entry = entry > 0 ? std::sqrt(threshold) : -std::sqrt(threshold); };
     const bool perturbed = !(std::abs(determinant()) >= threshold);
     if (perturbed) replace(std::abs(d22) > std::abs(d11) ? d11 : d22);
-    if (perturbed && determinant() == 0) {
+    const double largest = std::max({std::abs(d11), std::abs(d21), std::abs(d22)});
+    if (perturbed && !(std::abs(determinant()) >= threshold * largest)) {
         replace(d11);
         replace(d22);
         d21 = 0;
