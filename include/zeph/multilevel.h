@@ -95,7 +95,8 @@ extern const char* const smoothing_str[3];
 extern const char* const correction_str[2];
 
 /* AMG (Ruge and Stueben). It smooths by five steps of GMRES with DIAG, whatever pre_smooth and pst_smooth say. So its
- * cycle is no linear operator: PCG, BiCGSTAB, SQMR and both GMRES work with it, MINRES refuses it as not symmetric.
+ * cycle is no linear operator. Prefer PCG or GMRESDR to GMRES, which relies on a linear one and may end far from the
+ * solution; BiCGSTAB and SQMR work with it too, MINRES refuses it as not symmetric.
  * Only negative couplings are strong; a matrix without any is not coarsened, and goes to the direct solver whole.
  *
  * Here and in SMAGGR, bs consecutive unknowns form a point. If bs is below 1 or does not divide the order, the setup
@@ -109,7 +110,8 @@ int amg_solve(amg* M, vec* x, const vec* b, precon* P, int maxiter, solver* S, d
 void amg_free(amg* M);
 void save_level_mat(const smat* A, const char* name, int level); /* does nothing */
 
-/* SMAGGR (Vanek, Mandel and Brezina), smoothed by symmetric Gauss-Seidel. Its functions work like those of AMG. */
+/* SMAGGR (Vanek, Mandel and Brezina), smoothed by symmetric Gauss-Seidel. Its functions work like those of AMG.
+ * The setup refuses an indefinite matrix on which a sweep grows beyond 1e8. */
 aml* smaggr_new(void); /* 5 levels, down to order 10,000 */
 int smaggr_setup_matrix(aml* M, smat* A, int bs);
 double smaggr_solve_rec(aml* M, int level, vec* x, const vec* b);

@@ -104,6 +104,18 @@ TEST(Multigrid, SmaggrIsSymmetric) {
     EXPECT_EQ(values_of(*Held<vec>(precon_solve_trans(nullptr, p.get(), vector_of(u).get()))), applied(p, u));
 }
 
+// The points of a square without boundary condition, each coupled more to the next of its line than to the previous.
+harness::Problem drift(int side) {
+    std::vector<harness::Entry> entries;
+    for (int i = 0; i < side * side; ++i)
+        for (const auto& [has_neighbour, j, c] : {std::tuple(i % side + 1 < side, i + 1, 1.3),
+                                                  {i % side > 0, i - 1, 0.7},
+                                                  {i + side < side * side, i + side, 1},
+                                                  {i >= side, i - side, 1}})
+            if (has_neighbour) entries.insert(entries.end(), {{i, i, c}, {i, j, -c}});
+    return harness::from_entries(11, side * side, entries);
+}
+
 // Each record is set up again and again, for other orders.
 TEST(AllKinds, SolveUnusualMatrices) {
     const std::pair<const char*, Held<smat>> cases[] = {
@@ -115,6 +127,7 @@ TEST(AllKinds, SolveUnusualMatrices) {
         {"negative definite", Grid{.side = 30, .scale = -1}.matrix()},
         {"no boundary condition", in_full(diffusion(
                                       30, [](int, int, bool) { return 1; }, false))},
+        {"no boundary condition, unsymmetric", as_stored(drift(30))},
     };
     for (const Held<precon>& p : all_kinds())
         for (const auto& [name, a] : cases) {
@@ -156,6 +169,33 @@ TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
             ASSERT_EQ(set_up(p, good), 1);
             EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, *bad), 0); }), HasSubstr("ERROR"));
         }
+}
+
+TEST(Multigrid, SmaggrRefusesAMatrixOnWhichItsSweepsRunAway) {
+    const Held<smat> cases[] = {matrix_of({{-2, -2, 0, 0}, {-2, -2, 1, 0}, {0, 1, 1, 1}, {0, 0, 1, 2}}),
+                                as_stored(harness::from_entries(-2, 150, [] {
+                                    std::vector<harness::Entry> entries{{0, 0, 0.5}};
+                                    for (int i = 1; i < 150; ++i)
+                                        entries.insert(entries.end(), {{i, i, 0.5}, {i - 1, i, -1}});
+                                    return entries;
+                                }()))};
+    const Held<precon> p(precon_smaggr_create_param(1, 5, 1, 2, 2, 0.08, 0.5, 2.0 / 3));
+    for (const Held<smat>& a : cases) EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("diverges"));
+}
+
+// A fine point's neighbours are all coarse, and coupled to each other on the next level.
+TEST(Multigrid, AmlKeepsTheNextLevelSparseWhereverAFullRowStands) {
+    constexpr int n = 1100;
+    for (const int full : {0, n - 1}) {
+        std::vector<harness::Entry> entries;
+        for (int i = 0; i < n; ++i) {
+            entries.push_back({i, i, i == full ? n : 4.0});
+            if (i != full) entries.push_back({std::min(i, full), std::max(i, full), -1});
+        }
+        const auto p = deep_aml(0);
+        ASSERT_EQ(set_up(p, as_stored(harness::from_entries(2, n, entries))), 1);
+        EXPECT_EQ(hierarchy_of(p).levels[1]->A->nnz, 1u);
+    }
 }
 
 TEST(Multigrid, RefusesToDivideByZero) {

@@ -55,15 +55,17 @@ TEST(Interpolation, NormsAreThoseOfTheNegativeEntries) {
 }
 
 TEST(Interpolation, WeighsTheStrongCouplings) {
-    // The rows: a weak coupling and a positive one for the diagonal; a strong positive one; none strong; d = 0.
-    const auto ff = matrix_of({{7, -1.5, 1, 0}, {0, 4, 0, 0}, {0, -8, 9, 0}, {0, 0, 0, 0}});
-    const auto fc = matrix_of({{-4, -2, -0.5}, {-2, 3, 0}, {-1, 0, 0}, {-1, 0, 0}});
-    const auto norms = vector_of({4, 2, 8, 1});
+    // The rows: a weak coupling and a positive one for the diagonal; a strong positive one; none strong; d = 0; d =
+    // 6e-17.
+    const auto ff =
+        matrix_of({{7, -1.5, 1, 0, 0}, {0, 4, 0, 0, 0}, {0, -8, 9, 0, 0}, {0, 0, 0, 0, 0}, {0.1, 0.2, 0, 0, -0.3}});
+    const auto fc = matrix_of({{-4, -2, -0.5}, {-2, 3, 0}, {-1, 0, 0}, {-1, 0, 0}, {-1, 0, 0}});
+    const auto norms = vector_of({4, 2, 8, 1, 1});
     const Held<smat> w(rs_standard_interpolation(ff.get(), fc.get(), norms.get(), 0.25, 0.5));
-    EXPECT_THAT(Integers(w->ia, w->ia + 5), ElementsAre(0, 2, 4, 4, 4));
+    EXPECT_THAT(Integers(w->ia, w->ia + 6), ElementsAre(0, 2, 4, 4, 4, 4));
     EXPECT_THAT(Values(w->a, w->a + w->nnz), near({2.0 / 3, 1.0 / 3, 0.5, 0}));
     EXPECT_EQ(taken(exact_constant_interpolation(ff.get(), fc.get(), norms.get(), 0.25)),
-              (Rows{{2.0 / 3, 1.0 / 3, 0}, {1, 0, 0}, {0, 0, 0}, {1, 0, 0}}));
+              (Rows{{2.0 / 3, 1.0 / 3, 0}, {1, 0, 0}, {0, 0, 0}, {1, 0, 0}, {1, 0, 0}}));
 }
 
 TEST(Interpolation, StrongBlocksShareTheRestOfTheRow) {

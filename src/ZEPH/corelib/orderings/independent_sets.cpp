@@ -11,11 +11,13 @@ constexpr const OrderingSource& here = reorder_source;
 // Grows one block after the other, and keeps its state in the order that it makes.
 class BlockChooser {
 public:
-    BlockChooser(Csr<NoValue> a, perm& p, Index block_size) : a_(a), position_(items(p)), block_size_(block_size) {}
+    BlockChooser(Csr<NoValue> a, perm& p, Index block_size, Index longest_row)
+        : a_(a), position_(items(p)), block_size_(block_size) {
+        for (Index i = 0; i < a_.rows; ++i) position_[i] = a_.length(i) > longest_row ? excluded : undecided;
+    }
 
     // Returns how many variables lie in the blocks.
     Index run() {
-        std::ranges::fill(position_, undecided);
         for (Index i = 0; i < a_.rows; ++i) {
             if (position_[i] != undecided) continue;
             grow_block(i);
@@ -64,12 +66,12 @@ private:
 
 }  // namespace
 
-Index order_independent_set(const smat& a, perm& p) {
-    return a.m - BlockChooser(pattern(a), here.fitting(a, &p), 1).run();
+Index order_independent_set(const smat& a, perm& p, Index longest_row) {
+    return a.m - BlockChooser(pattern(a), here.fitting(a, &p), 1, longest_row).run();
 }
 
-Index order_independent_blocks(const smat& a, perm& p, Index block_size) {
-    const Index inside = BlockChooser(pattern(a), here.fitting(a, &p), block_size).run();
+Index order_independent_blocks(const smat& a, perm& p, Index block_size, Index longest_row) {
+    const Index inside = BlockChooser(pattern(a), here.fitting(a, &p), block_size, longest_row).run();
     here.debug("fine_size: %d\n\n", inside);
     return inside;
 }
@@ -80,11 +82,11 @@ using namespace veldris;
 using namespace veldris::zeph;
 
 uint32_t smat_reordering_indset_greedy(const smat* A, perm* p) {
-    return order_independent_set(*A, here.fitting(*A, p));
+    return order_independent_set(*A, here.fitting(*A, p), A->m);
 }
 
 uint32_t smat_reordering_block_indset(const smat* A, perm* p, uint32_t bs) {
-    return order_independent_blocks(*A, here.fitting(*A, p), bs);
+    return order_independent_blocks(*A, here.fitting(*A, p), bs, A->m);
 }
 
 uint32_t smat_reordering_indset_decreasing(const smat*, perm*) {

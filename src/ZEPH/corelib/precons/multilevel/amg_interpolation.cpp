@@ -1,6 +1,7 @@
 // The weights W with which a fine point takes the values of the coarse points that it depends on strongly. All three
 // rules keep a constant vector where the rows of the matrix add up to zero.
 #include "ZEPH/corelib/basics/lapack.hpp"
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/blocks.hpp"
 #include "ZEPH/corelib/precons/multilevel/coarsening.hpp"
 #include "common/threads.hpp"
@@ -122,6 +123,7 @@ Owned<smat> standard_interpolation(const smat& a_ff, const smat& a_fc, const vec
         }
         const double alpha = strong.negative < 0 ? all.negative / strong.negative : 1;
         if (!(strong.positive > 0)) diagonal += all.positive;
+        if (std::abs(diagonal) <= rounding_in(norms.v[i])) diagonal = 0;
         for (Index k : fc.row(i)) {
             const double a = fc.values[k];
             if (diagonal != 0 && is_strong(a)) weights.add(fc.columns[k], a < 0 ? -alpha * a / diagonal : 0);

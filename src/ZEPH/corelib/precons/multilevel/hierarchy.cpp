@@ -19,9 +19,19 @@ void require_vectors(const GridHierarchy& hierarchy, int l, const vec& x, const 
     here.require(!x.is_complex && !b.is_complex, "x->is_complex == 0 && b->is_complex == 0", function);
 }
 
-// A failure must not end the process, nor pass for a solution.
-void solve_directly(const direct_factorization& direct, vec& x, const vec& b) {
-    if (SubSolver::of(direct).solve(x, b) != 0) fill(x, NAN);
+// On the last level. A failure must not end the process, nor pass for a solution.
+//
+// Without a boundary condition the matrix is singular, and the solver factorizes M = A + E instead, where E raises a
+// few pivots from 0 to 1e-8. A right-hand side that A cannot reach then brings 1e8 times a null vector into inv(M) b.
+// But inv(M) A inv(M) b is the solution that is 0 in the places of these pivots.
+void solve_directly(const GridLevel& last, vec& x, const vec& b) {
+    SubSolver& solver = SubSolver::of(*last.direct);
+    int error = solver.solve(x, b);
+    if (error == 0 && last.r) {
+        multiply(*last.r, *last.A, x);
+        error = solver.solve(x, *last.r);
+    }
+    if (error != 0) fill(x, NAN);
 }
 
 Owned<smat> with_identity(const smat& weights, Index order, Index top, Index left) {
@@ -154,8 +164,6 @@ void GridHierarchy::add_levels(const Method& method) {
     }
 }
 
-// Without a boundary condition the last pivot is a rounding error, and so is what the solves divide by it. A pivot that
-// is raised to 1e-8 keeps this quotient from swamping the cycle with noise.
 void GridHierarchy::factorize_last_level(const smat& given) {
     GridLevel& last = level(nlevels - 1);
     if (nlevels == 1) last.factored_copy = copy(given);  // symmetric storage halves the work
@@ -164,6 +172,7 @@ void GridHierarchy::factorize_last_level(const smat& given) {
     SubSolver& solver = SubSolver::of(*last.direct);
     if (nlevels > 1) solver.insist_on(VELDRIS_IPARAM_PERTURBATION, 8);
     refuse_unless_done(solver.factorize(matrix));
+    if (nlevels > 1 && solver.iparam[VELDRIS_IPARAM_PERTURBED_PIVOTS] > 0) last.r = new_vec(matrix.m);
 }
 
 void GridHierarchy::log_summary(const Method& method) const {
@@ -182,7 +191,7 @@ const vec* GridHierarchy::cycle(int l, vec& x, const vec& b) {
     require_vectors(*this, l, x, b);
     GridLevel& own = level(l);
     if (l == nlevels - 1) {
-        solve_directly(*own.direct, x, b);
+        solve_directly(own, x, b);
         return nullptr;
     }
     own.steps->pre_smooth(x, b, *own.r);

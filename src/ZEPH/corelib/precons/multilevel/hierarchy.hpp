@@ -22,6 +22,10 @@ struct FromMalloc {
     static void operator delete(void* memory) { std::free(memory); }
 };
 
+// A longer row, such as that of a constraint on the mean, says nothing about which points to keep, and would make the
+// time of a coarsening quadratic.
+inline constexpr Index longest_sparse_row = 1000;
+
 // One cycle calls these in this order, with the same x and b.
 class CycleSteps : public FromMalloc {
 public:
@@ -42,7 +46,8 @@ struct GridLevel : aml_level, FromMalloc {
     Owned<smat> own_matrix;
     Owned<smat> factored_copy;  // of the caller's matrix, into which the direct solver must not write
     std::unique_ptr<CycleSteps> steps;
-    Owned<vec> r, coarse_b, coarse_x;
+    Owned<vec> r;  // on the last level only if its matrix is singular
+    Owned<vec> coarse_b, coarse_x;
 };
 
 class GridHierarchy : public aml, public FromMalloc {

@@ -17,10 +17,6 @@ constexpr Source kind_source{"src/ZEPH/corelib/precon_amg"};
 
 constexpr int block_size_slot = 0;  // of ipar
 
-// The splitting walks through a row once for each coarse point in it. A dense row, such as that of a constraint on the
-// mean, would make its time quadratic, and says nothing about which points are the better ones.
-constexpr Index longest_sparse_row = 1000;
-
 // The first steps of GMRES on inv(D) A x = inv(D) b.
 class GmresSmoother {
 public:

@@ -91,9 +91,10 @@ void choose_fine_points(GridLevel& level) {
     const aml_param& param = *level.param;
     level.perm = new_perm(a.m).release();
     if (param.coarsening_method == COARSENING_IS_GREEDY)
-        level.coarse_size = order_independent_set(a, *level.perm);
+        level.coarse_size = order_independent_set(a, *level.perm, longest_sparse_row);
     else if (param.coarsening_method == COARSENING_BLOCK_IS)
-        level.coarse_size = a.m - order_independent_blocks(a, *level.perm, std::max(param.coarsening_bis_bsize, 0));
+        level.coarse_size =
+            a.m - order_independent_blocks(a, *level.perm, std::max(param.coarsening_bis_bsize, 0), longest_sparse_row);
     else
         refuse("Coarsening method unknown: %d", param.coarsening_method);
 }

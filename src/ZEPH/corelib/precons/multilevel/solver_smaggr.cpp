@@ -16,7 +16,7 @@ constexpr int block_size_slot = 0;  // of ipar
 
 class SmaggrSteps final : public CycleSteps {
 public:
-    explicit SmaggrSteps(const GridLevel& level) : level_(level), sweeps_(*level.A) {}
+    explicit SmaggrSteps(const GridLevel& level) : level_(level), sweeps_(*level.A) { refuse_runaway(); }
 
     void pre_smooth(vec& x, const vec& b, vec& r) override {
         if (level_.param->pre_smooth > 0)
@@ -32,6 +32,15 @@ public:
     }
 
 private:
+    // On an indefinite matrix the sweeps may grow from row to row. On a definite one, a sweep from 0 takes the diagonal
+    // to a vector that is at most 4 times as long as that of ones, in the norm of the diagonal.
+    void refuse_runaway() {
+        constexpr double runaway = 1e8;  // costs half of the digits
+        const Owned<vec> x = zero_vec(level_.A->m);
+        sweeps_.run(*x, *diagonal(*level_.A), 1);
+        if (!(inf_norm(*x) <= runaway)) refuse("SMAGGR: Gauss-Seidel diverges on this matrix.");
+    }
+
     const GridLevel& level_;
     SymmetricSweeps sweeps_;
 };
