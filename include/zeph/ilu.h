@@ -4,11 +4,10 @@
  * A setup returns 1 with a finite factor. Otherwise it logs an error and returns 0, and the record can be set up again
  * or freed. Unless a kind says otherwise, that is also the answer to any other sort of matrix.
  *
- * A pivot of at most 1e-14 of the largest entry in its row of A is only rounding, and counts as 0.
- *
  * ILUT and ILUC begin by moving large entries to the diagonal (a maximum-product matching), scaling those to 1, and
  * ordering by nested dissection. They leave all that in P->options: row i goes to row_perm[i], then row and column k to
- * col_perm[k]. With options->use_mps = 0 at the setup nothing is scaled, and the two vectors hold logarithms. */
+ * col_perm[k]. With options->use_mps = 0 at the setup nothing is scaled, and the two vectors hold logarithms.
+ * A pivot of at most 1e-14 of the largest entry in its row is only rounding, and counts as 0. */
 #ifndef ZEPH_ILU_H
 #define ZEPH_ILU_H
 
@@ -21,8 +20,9 @@ VELDRIS_BEGIN_C
 
 extern const char* const zeph_drop_style_names[3];
 
-/* ILU0: L and U have the pattern of A, in its order. A pivot of 0, or below 1e-20, before or after its updates, becomes
- * 1. With at most 40 rows, the setup prints A and the factors on standard output. */
+/* ILU0: L and U have the pattern of A, in its order. A pivot below 1e-20, before or after its updates, becomes 1, and
+ * so does one of which the updates leave less than 1e-14. With at most 40 rows, the setup prints A and the factors on
+ * standard output. */
 ZEPH_PRECON_KIND(ilu0);
 int precon_ilu0_setup(precon* P, smat* A);
 vec* precon_ilu0(vec* dst, precon* P, const vec* b);

@@ -211,6 +211,8 @@ TEST(Ilu0, KeepsThePatternReplacesZeroPivotsAndPrintsSmallMatrices) {
         ASSERT_EQ(set_up(p.get(), matrix_of(c.a).get()), 1);
         EXPECT_THAT(applied(p.get(), values_of(*b)), near(values_of(*x)));
     }
+    ASSERT_EQ(set_up(p.get(), matrix_of({{4, 0}, {1e16, 4}}).get()), 1);  // a pivot may be far smaller than its row
+    EXPECT_EQ(applied(p.get(), {0, 4}), (Values{0, 1}));
     testing::internal::CaptureStdout();
     precon_setup(p.get(), matrix_of({{2, 1}, {6, 7}}).get());
     EXPECT_THAT(testing::internal::GetCapturedStdout(),

@@ -1,7 +1,7 @@
 // ILU0: Gaussian elimination, row by row, that ignores whatever falls outside the pattern of the matrix.
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/ldu.hpp"
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
-#include "ZEPH/corelib/precons/incomplete/dropping.hpp"
 #include "ZEPH/corelib/precons/incomplete/incomplete_lu.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
 
@@ -12,7 +12,11 @@ namespace {
 
 constexpr Source here{"src/ZEPH/corelib/precon_ilu0"};
 
-double usable_pivot(double pivot, double noise) { return std::abs(pivot) < std::max(noise, 1e-20) ? 1 : pivot; }
+// 1 for a pivot that is 0, or that is only what rounding has left of the entry `given`. The rest of the row says
+// nothing about that: the unknowns may have very different units.
+double usable_pivot(double pivot, double given) {
+    return std::abs(pivot) < std::max(rounding_in(std::abs(given)), 1e-20) ? 1 : pivot;
+}
 
 // row -= multiplier times row j of U, at least at i and in the pattern of row i of A. A far longer row of U is searched
 // for these places: one full row and column would make the work quadratic.
@@ -39,8 +43,7 @@ LuFactors eliminate(Csr<double> a) {
     for (Index i = 0; i < n; ++i) {
         row[i] = 0;
         for (Index k : a.row(i)) row[a.columns[k]] = a.values[k];
-        const double noise = rounding_in_row(a, i);
-        row[i] = usable_pivot(row[i], noise);
+        const double given = row[i] = usable_pivot(row[i], 0);
         for (Index k : a.row(i)) {
             const Index j = a.columns[k];
             if (j > i) upper.add(j, row[j]);
@@ -49,7 +52,7 @@ LuFactors eliminate(Csr<double> a) {
             subtract_row(row.data(), a, i, multiplier, upper.so_far(), j);
             lower.add(j, multiplier);
         }
-        pivots[i] = usable_pivot(row[i], noise);
+        pivots[i] = usable_pivot(row[i], given);
         lower.end_row();
         upper.end_row();
     }
