@@ -20,9 +20,10 @@ vec* backward(vec* dst, const linop& op, const vec* x, double beta) {
 void residual(vec& r, const linop& op, const vec& x, const vec& b) {
     here.require(op.m == x.n, "linop->m == x->n");
     here.require(op.m == b.n, "linop->m == b->n");
-    const Owned<vec> saved = r.v == x.v ? copy(x) : nullptr;
-    copy(r, b);
-    multiply(r, op, saved ? *saved : x, -1, 1);
+    const Owned<vec> own = r.v == x.v || r.v == b.v ? zeros_like(b) : nullptr;
+    vec& product = own ? *own : r;
+    multiply(product, op, x);  // b comes in last: among the terms of a large x it would vanish
+    axpby(r, 1.0, b, -1.0, product);
 }
 
 }  // namespace veldris::zeph

@@ -212,7 +212,7 @@ void smat_profile_matrix(const smat* A) {
 
 double print_residual(const smat* A, const vec* x, const vec* b) {
     const Owned<vec> r = new_vec(b->n, b->is_complex);
-    residual(*r, *A, *x, *b);
+    precise_residual(*r, *A, *x, *b);
     const double size_a = one_norm(*A), size_b = norm(*b), size_x = norm(*x), size_r = norm(*r);
     const auto relative_to = [&](double size) { return size_r == 0 ? 0 : size_r / size; };
     log_blank_line();

@@ -18,17 +18,17 @@ void multiply_rows(Csr<V> a, const V* x, V* y, double alpha, double beta) {
 
 // y += alpha A x from the upper triangle, and y += alpha A' x otherwise: the terms of rows `begin` to `end` - 1 that go
 // to places j of y with ours(j).
-template <class V, class Ours>
-void scatter_rows(Csr<V> a, const V* x, V* y, double alpha, Index begin, Index end, Ours ours) {
+template <class V, class Sum, class Ours>
+void scatter_rows(Csr<V> a, const V* x, Sum* y, double alpha, Index begin, Index end, Ours ours) {
     const auto pass = [&](auto symmetric) {
         for (Index i = begin; i < end; ++i) {
             const V own = alpha * x[i];
-            V sum = 0;
+            Sum sum{};
             for (size_t k = a.starts[i], last = a.starts[i + 1]; k < last; ++k) {
                 const Index j = a.columns[k];
                 const V value = a.values[k];
-                if (symmetric) sum += value * x[j];
-                if (!(symmetric && j == i) && ours(j)) y[j] += value * own;
+                if (symmetric) add_product(sum, value, x[j]);
+                if (!(symmetric && j == i) && ours(j)) add_product(y[j], value, own);
             }
             if (symmetric) y[i] += alpha * sum;
         }
@@ -37,15 +37,23 @@ void scatter_rows(Csr<V> a, const V* x, V* y, double alpha, Index begin, Index e
 }
 
 // Each thread sums one band of y, from all rows in their order: the bits are those of one thread.
-template <class V>
-void scatter_by_bands(Csr<V> a, const V* x, V* y, double alpha, const Bands& bands) {
+template <class V, class Sum>
+void scatter_by_bands(Csr<V> a, const V* x, Sum* y, double alpha, const Bands& bands) {
     for_each_piece(bands.size(), bands.size(), 1, [&](size_t to, size_t) {
         for (size_t from = 0; from < bands.size(); ++from) {
             const Band& band = bands[from];
             if (from == to) scatter_rows(a, x, y, alpha, band.begin, band.end, band.holder());
-            for (const auto [i, k] : band.leaving[to]) y[a.columns[k]] += a.values[k] * (alpha * x[i]);
+            for (const auto [i, k] : band.leaving[to]) add_product(y[a.columns[k]], a.values[k], alpha * x[i]);
         }
     });
+}
+
+template <class V, class Sum>
+void scatter(Csr<V> a, const V* x, Sum* y, double alpha, const Bands& bands) {
+    if (bands.empty())
+        scatter_rows(a, x, y, alpha, 0, a.rows, [](Index) { return true; });
+    else
+        scatter_by_bands(a, x, y, alpha, bands);
 }
 
 void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alpha, double beta, const Bands& bands) {
@@ -60,10 +68,7 @@ void apply(vec& y, const smat& matrix, bool transposed, const vec& x, double alp
         V* out = entries<V>(y).data();
         if (!a.symmetric && !transposed) return multiply_rows(a, in, out, alpha, beta);
         prepare_sum(y, beta);
-        if (bands.empty())
-            scatter_rows(a, in, out, alpha, 0, a.rows, [](Index) { return true; });
-        else
-            scatter_by_bands(a, in, out, alpha, bands);
+        scatter(a, in, out, alpha, bands);
     });
 }
 
@@ -212,10 +217,38 @@ void RepeatedProduct::multiply(vec& y, const vec& x, double alpha, double beta) 
     apply(y, a_, transposed_, x, alpha, beta, bands_);
 }
 
+void RepeatedProduct::precise_residual(vec& r, const vec& x, const vec& b, double shift) const {
+    here.require(!transposed_ && a_.m == a_.n, "A->m == A->n");
+    for (const vec* v : {static_cast<const vec*>(&r), &x, &b}) {
+        here.require(v->n == a_.m, "A->m == x->n");
+        here.require(!v->is_complex == !a_.is_complex, "A->is_complex == x->is_complex");
+    }
+    visit(a_, [&]<class V>(Csr<V> a) {
+        const V *in = entries<V>(x).data(), *start = entries<V>(b).data();
+        V* out = entries<V>(r).data();
+        Scratch<PreciseSum<V>> sums(a.rows);
+        for_each_index(a.rows, [=, sum = sums.data()](size_t i) {
+            sum[i] = start[i];
+            add_product(sum[i], V(shift), in[i]);
+        });
+        if (a.symmetric)
+            scatter(a, in, sums.data(), -1, bands_);
+        else
+            for_each_row_sum<PreciseSum<V>>(a, in, [sum = sums.data()](Index i, auto row) { sum[i] += -1 * row; });
+        for_each_index(a.rows, [=, sum = sums.data()](size_t i) { out[i] = sum[i].rounded(); });
+    });
+}
+
 void residual(vec& r, const smat& a, const vec& x, const vec& b) {
     here.require(a.m == x.n, "A->m == x->n");
     here.require(a.m == b.n, "A->m == b->n");
     residual(r, as_operator(a), x, b);
+}
+
+void precise_residual(vec& r, const smat& a, const vec& x, const vec& b) {
+    here.require(a.m == x.n, "A->m == x->n");
+    here.require(a.m == b.n, "A->m == b->n");
+    RepeatedProduct(a).precise_residual(r, x, b);
 }
 
 Owned<smat> product(const smat& a, const smat& b, ColumnOrder order) {
@@ -256,7 +289,7 @@ vec* smat_calc_residual(vec* dst, const smat* A, const vec* x, const vec* b) {
     require_operands(A, x);
     here.require(b, "b != NULL");
     dst = given_or_new(dst, b->n, b->is_complex);
-    residual(*dst, *A, *x, *b);
+    precise_residual(*dst, *A, *x, *b);
     return dst;
 }
 

@@ -24,20 +24,19 @@ public:
     const vec& x() const { return *x_; }
     double relres() const { return relres_; }
 
-    void take(const vec& x) { take(x, relres_of(x)); }
-    void take_unless_worse(const vec& x) {
-        if (const double relres = relres_of(x); relres <= relres_) take(x, relres);
-    }
-
-private:
     void take(const vec& x, double relres) {
         copy(*x_, x);
         relres_ = relres;
     }
+    void take_unless_worse(const vec& x, double relres) {
+        if (relres <= relres_) take(x, relres);
+    }
+    void take_unless_worse(const vec& x) { take_unless_worse(x, relres_of(x)); }
 
+private:
     double relres_of(const vec& x) const {
-        const Owned<vec> r = new_vec(b_.n, b_.is_complex);
-        residual(*r, a_, x, b_);
+        const Owned<vec> r = zeros_like(b_);
+        precise_residual(*r, a_, x, b_);
         return norm(*r) / b_norm_;
     }
 
@@ -59,45 +58,30 @@ bool is_bespoke(const zeph_pars& pars, const Result& result) {
     return result.stopped_by_hook || (pars.solver == ZEPH_SOLVER_SQMR && pars.maxiter == 0);
 }
 
-// The task brings all but the two iterates.
-Result improve(Incumbent& incumbent, const zeph_pars& pars, Task task) {
-    const Owned<vec> last = copy(incumbent.x()), best = copy(incumbent.x());
-    task.x = last.get();
-    task.x_best = best.get();
-    task.strict = true;
-    const Result result = run_method(pars, task);
-    if (is_bespoke(pars, result)) {
-        incumbent.take(*last);
-    } else {
-        if (!result.converged) incumbent.take_unless_worse(*best);
-        incumbent.take_unless_worse(*last);
-    }
-    return result;
-}
-
 CheckedSolve solve_nonzero(const zeph_pars& pars, const smat& a, precon* m, vec& x, const vec& b, double b_norm) {
     Incumbent incumbent(a, b, b_norm);
     if (inf_norm(x) != 0) incumbent.take_unless_worse(x);
     const double tolerance = relative_tolerance(pars, b_norm, incumbent.relres());
-    const auto is_solved = [&](const Result& result) {
-        return is_bespoke(pars, result) ? std::isfinite(incumbent.relres()) : incumbent.relres() <= tolerance;
-    };
 
-    Task task{&a, nullptr, nullptr, &b, m, pars.maxiter, pars.max_no_improve, pars.criterion, nullptr, pars.tolerance};
-    Result result = improve(incumbent, pars, task);
-    int steps = result.count;
-    // A method goes on after a false claim only under the relative criterion.
-    if (result.converged && !is_solved(result) && task.criterion != ZEPH_SC_RELATIVE_RESIDUAL && steps < task.maxiter) {
-        task.criterion = ZEPH_SC_RELATIVE_RESIDUAL;
-        task.eps = tolerance;
-        task.maxiter -= steps;
-        result = improve(incumbent, pars, task);
-        steps += result.count;
+    const Owned<vec> last = copy(incumbent.x()), best = copy(incumbent.x());
+    Task task{&a,      last.get(),     best.get(), &b, m, pars.maxiter, pars.max_no_improve, pars.criterion,
+              nullptr, pars.tolerance};
+    task.bound = tolerance;
+    const Result result = run_method(pars, task);
+    const bool bespoke = is_bespoke(pars, result);
+    if (bespoke) {
+        incumbent.take(*last, result.true_relres);
+    } else {
+        if (!result.converged) incumbent.take_unless_worse(*best);
+        incumbent.take_unless_worse(*last, result.true_relres);
     }
-
     copy(x, incumbent.x());
-    const int failure = result.status != 0 ? result.status : steps >= pars.maxiter ? SQMR_STEP_LIMIT : SQMR_STAGNATION;
-    return {is_solved(result) ? 0 : failure, steps, incumbent.relres()};
+
+    const bool solved = bespoke ? std::isfinite(incumbent.relres()) : incumbent.relres() <= tolerance;
+    const int failure = result.status != 0             ? result.status
+                        : result.count >= pars.maxiter ? SQMR_STEP_LIMIT
+                                                       : SQMR_STAGNATION;
+    return {solved ? 0 : failure, result.count, incumbent.relres()};
 }
 
 }  // namespace

@@ -47,16 +47,22 @@ void Run::multiply(vec& y, const vec& v, double alpha, double beta) const {
 }
 
 void Run::residual(vec& r, const vec& of) const {
-    copy(r, b);
-    multiply(r, of, -1, 1);
+    multiply(r, of);  // b comes in last: among the terms of a large x it would vanish
+    axpby(r, 1.0, b, -1.0, r);
+}
+
+double Run::true_relres() const {
+    const Owned<vec> r = zeros();
+    matrix_ ? matrix_->precise_residual(*r, x, b, task.shift) : residual(*r);
+    return norm(*r) / (b_norm == 0 ? 1 : b_norm);
 }
 
 void Run::start(double norm) {
-    if (resumed())
-        set_reference(norm / truth_at_resumption_);
-    else
-        first_norm_ = norm;
+    if (resumed()) set_reference(norm / truth_at_resumption_);
     revise(norm);
+    if (resumed()) return;
+    first_norm_ = norm_;
+    first_relres_ = relres_;
 }
 
 void Run::step(double norm) {
@@ -83,11 +89,11 @@ void Run::write_history(double relres) const {
     history->v[steps_ - 1] = relres;
 }
 
-bool Run::meets(double norm, double reference) const {
-    switch (task.criterion) {
-        case ZEPH_SC_RELATIVE_RESIDUAL: return norm / reference < tolerance();
-        case ZEPH_SC_RESIDUAL: return norm < task.eps;
-        case ZEPH_SC_RESIDUAL_REDUCTION: return norm < task.eps * first_norm_;
+bool Run::meets_criterion() const {
+    switch (resumed() ? ZEPH_SC_RELATIVE_RESIDUAL : task.criterion) {
+        case ZEPH_SC_RELATIVE_RESIDUAL: return relres_ < tolerance();
+        case ZEPH_SC_RESIDUAL: return norm_ < task.eps;
+        case ZEPH_SC_RESIDUAL_REDUCTION: return norm_ < task.eps * first_norm_;
         default: return false;
     }
 }
@@ -138,23 +144,24 @@ void Run::log_step(const char* method, int step, void (*log)(const char*, ...)) 
     log("[%s step %3d,  rel.res.: %.3e,  rate: %2.3f]", method, step, relres_, rate_);
 }
 
-double Run::true_relres() const {
-    const Owned<vec> r = zeros();
-    residual(*r);
-    return norm(*r) / (b_norm == 0 ? 1 : b_norm);
-}
-
-// A tolerance below 1e-14 asks for what rounding allows.
-bool Run::is_within(double factor, double truth) const {
-    return truth <= (task.strict ? task.eps : factor * std::max(task.eps, 1e-14));
+double Run::goal() const {
+    constexpr double attainable = 1e-14;  // a smaller tolerance asks for what rounding allows
+    if (task.bound > 0) return task.bound;
+    switch (task.criterion) {
+        case ZEPH_SC_RELATIVE_RESIDUAL: return std::max(task.eps, attainable);
+        case ZEPH_SC_RESIDUAL: return std::max(task.eps / (b_norm == 0 ? 1 : b_norm), attainable);
+        case ZEPH_SC_RESIDUAL_REDUCTION: return std::max(task.eps * first_relres_, attainable);
+        default: return attainable;
+    }
 }
 
 // A run that has resumed reports its true residual, which callers hold against the tolerance itself.
+Judge Run::judge() const { return task.bound > 0 || resumed() ? Judge::strict(goal()) : Judge::lenient(goal()); }
+
 bool Run::resumes() {
-    if (!judged_by_truth()) return false;
+    if (hook_asked_) return false;
     const double truth = true_relres();
-    const bool satisfied = resumed() ? is_within(1, truth) : is_good_enough(truth);
-    if (satisfied || steps_ >= task.maxiter || !(truth < truth_at_resumption_)) {
+    if (judge()(relres_, truth).solved || steps_ >= task.maxiter || !(truth < truth_at_resumption_)) {
         final_truth_ = truth;
         return false;
     }
@@ -167,28 +174,22 @@ bool Run::resumes() {
     return true;
 }
 
-// Whether the run has converged. Where the method's own figure would mislead, the true residual takes its place.
-bool Run::verify(bool converged) {
-    double truth = final_truth_ ? *final_truth_ : true_relres();
-    const bool far_too_good = !(truth <= 1e4 * relres_ || truth <= 100 * std::clamp(task.eps, 1e-14, 1e-8));
-    if (!judged_by_truth()) {
-        if (!far_too_good) return converged;
-        relres_ = truth;
-        const double reference = b_norm == 0 ? 1 : b_norm;
-        return converged && meets(truth * reference, reference);
-    }
-    if (resumed() && !(truth < truth_at_resumption_)) {
+// Whether the run has converged. Leaves the true residual in final_truth_, and in relres_ what is to be reported.
+bool Run::settle(bool claimed) {
+    if (!final_truth_) final_truth_ = true_relres();
+    if (resumed() && !(*final_truth_ < truth_at_resumption_)) {
         copy(x, *resumed_from_);
-        truth = truth_at_resumption_;
+        final_truth_ = truth_at_resumption_;
         best_relres_ = no_best;
     }
-    if (resumed() || far_too_good || !(is_good_enough(truth) || truth <= relres_)) relres_ = truth;
-    return (converged || resumed()) && is_good_enough(truth);
+    const Judge::Verdict verdict = judge()(resumed() ? *final_truth_ : relres_, *final_truth_);
+    relres_ = verdict.relres;
+    return hook_asked_ ? claimed : (claimed || resumed()) && verdict.solved;
 }
 
 Result Run::finish(int64_t steps, bool converged) {
     const int count = int(std::min<int64_t>(steps, INT_MAX));
-    converged = verify(converged);
+    converged = settle(converged);
     if (task.x_best && (converged || best_relres_ == no_best)) copy(*task.x_best, x);
     write_history(relres_);
     while (steps_ < count) append_history();
@@ -196,7 +197,7 @@ Result Run::finish(int64_t steps, bool converged) {
         task.record->relres = relres_;
         task.record->iters = count;
     }
-    return {count, relres_, converged, 0, stopped_by_hook_};
+    return {count, relres_, *final_truth_, converged, 0, stopped_by_hook_};
 }
 
 }  // namespace veldris::zeph

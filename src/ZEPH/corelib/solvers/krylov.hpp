@@ -3,15 +3,15 @@
 // A method divides only by what is `usable`; otherwise it stops with the last good iterate. Whatever way it stops, it
 // goes through Run::finish.
 //
-// A method's own test is only a claim: some measure in another norm, and all recurrences run on below the rounding
-// errors. So a method that has met it asks Run::resumes, which looks at b - A x. If that is above 100 times the
-// tolerance, the method starts anew from x, and its measure is scaled to agree with the true residual there. This goes
-// on until the true residual meets the tolerance itself, while steps remain and it falls. The hook and the absolute
-// criteria never resume.
+// A method's own test is only a claim, which judge.hpp tells when to believe. So a method that has met it asks
+// Run::resumes. After a false claim it starts anew from x, and its measure is scaled to agree with the true residual
+// there. This goes on until the true residual meets the tolerance itself, while steps remain and it falls. Only the
+// optimizer's hook is taken at its word.
 #pragma once
 
 #include <optional>
 
+#include "ZEPH/corelib/solvers/judge.hpp"
 #include "ZEPH/corelib/solvers/solvers.hpp"
 
 namespace veldris::zeph {
@@ -43,6 +43,7 @@ public:
     void multiply(vec& y, const vec& v, double alpha = 1, double beta = 0) const;        // y = alpha A v + beta y
     void residual(vec& r) const { residual(r, x); }                                      // r = b - A x
     void residual(vec& r, const vec& of) const;                                          // r = b - A of
+    double true_relres() const;                                                          // |b - A x| / |b|
     void precondition(vec& z, const vec& r) const { zeph::precondition(z, task.m, r); }  // z = inv(M) r
 
     // The norm that residuals are relative to: that of b unless a method sets another, and 1 in the place of 0.
@@ -55,11 +56,11 @@ public:
     void revise(double norm);
 
     int steps() const { return steps_; }
-    double tolerance() const { return resumed() ? task.eps / 10 : task.eps; }  // the two measures drift apart again
+    double tolerance() const { return resumed() ? goal() / 10 : task.eps; }  // the two measures drift apart again
     double residual_norm() const { return norm_; }
     double relres() const { return relres_; }
     double rate() const { return rate_; }  // by which the last step changed it
-    bool meets_criterion() const { return meets(norm_, reference_); }
+    bool meets_criterion() const;
     bool solved() const { return norm_ == 0 || meets_criterion(); }  // with no residual left, no step can follow
 
     // After a claim: whether it is false and the method is to start anew from x, with a call of start().
@@ -88,12 +89,9 @@ public:
 private:
     static constexpr double no_best = 1e32;
 
-    bool meets(double norm, double reference) const;
-    bool judged_by_truth() const { return task.criterion == ZEPH_SC_RELATIVE_RESIDUAL && !hook_asked_; }
-    double true_relres() const;
-    bool is_within(double factor, double truth) const;  // of the tolerance
-    bool is_good_enough(double truth) const { return is_within(100, truth); }
-    bool verify(bool converged);
+    double goal() const;  // for the true relative residual
+    Judge judge() const;
+    bool settle(bool claimed);
     bool give_up_after(int steps) const;
     void append_history();
     void write_history(double relres) const;  // of the last step
@@ -101,14 +99,14 @@ private:
     const Source& source_;
     Timer timer_;
     std::optional<RepeatedProduct> matrix_;  // none with an operator
-    double reference_, first_norm_ = 0, norm_ = 0, relres_ = 0, rate_ = 0;
+    double reference_, first_norm_ = 0, first_relres_ = 0, norm_ = 0, relres_ = 0, rate_ = 0;
     double best_relres_ = no_best;
     int steps_ = 0, steps_since_best_ = 0;
     Scratch<double> rates_;  // a ring
     bool hook_asked_ = false, stopped_by_hook_ = false;
     Owned<vec> resumed_from_;  // x after the last false claim
     double truth_at_resumption_ = HUGE_VAL;
-    std::optional<double> final_truth_;  // of the claim that ended the run
+    std::optional<double> final_truth_;  // the true relative residual of the last x
 };
 
 }  // namespace veldris::zeph

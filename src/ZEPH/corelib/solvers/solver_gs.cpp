@@ -45,15 +45,13 @@ Result gauss_seidel(Task task) {
     task.criterion = ZEPH_SC_RESIDUAL;
     here.require(!task.a || !task.a->sym, "!A->sym");
     Run run(here, task);
-    const Owned<vec> r = run.zeros();
-    run.residual(*r);
-    run.start(norm(*r));
+    const auto residual_norm = [&] { return run.true_relres() * run.reference(); };
+    run.start(residual_norm());
     int sweeps = 0;
     if (has_full_diagonal(view<double>(*task.a), run.x.v)) {
         do {
             sweep_forward(*task.a, run.x, run.b, 0, task.a->m);
-            run.residual(*r);
-            run.step(norm(*r));
+            run.step(residual_norm());
             std::printf("[GS step %3d, res.: %e, rate: %e] \n", ++sweeps, run.residual_norm(), run.rate());
         } while (run.residual_norm() > task.eps && sweeps < task.maxiter);
     }

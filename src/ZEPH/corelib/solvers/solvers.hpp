@@ -21,7 +21,7 @@ struct Task {
 
     const linop* op = nullptr;  // in the place of a
     double shift = 0;           // the matrix of the system is A - shift I
-    bool strict = false;        // |b - A x| / |b| has to meet eps itself, and not just 100 times eps (krylov.hpp)
+    double bound = 0;           // if it is positive, |b - A x| / |b| has to meet it exactly, whatever eps says
 };
 
 // What the entries of the method table ask for.
@@ -31,7 +31,8 @@ inline Task plain_task(const smat* a, vec* x, const vec* b, precon* m, int maxit
 
 struct Result {
     int count;  // of steps, as the method's exported function returns it
-    double relres;
+    double relres;       // as it is reported: perhaps the method's own estimate
+    double true_relres;  // of the x that it left
     bool converged;
     int status = 0;  // of symmetric QMR
     bool stopped_by_hook = false;

@@ -1,0 +1,81 @@
+// A sum of products in twice the precision, by error-free transformations (Ogita, Rump and Oishi 2005).
+#pragma once
+
+#include "common/scalar.hpp"
+
+namespace veldris::zeph {
+
+template <class V>
+class PreciseSum;
+
+template <>
+class PreciseSum<double> {
+public:
+    PreciseSum(double value = 0) : value_(value) {}
+
+    // The product is fused with 0, since a compiler may merge a plain one with the sum that follows.
+    void add_product(double a, double b) {
+        const double product = std::fma(a, b, 0.0);
+        add(product);
+        error_ += std::fma(a, b, -product);
+    }
+    PreciseSum& operator+=(const PreciseSum& other) {
+        add(other.value_);
+        error_ += other.error_;
+        return *this;
+    }
+    friend PreciseSum operator*(double sign, PreciseSum sum) {
+        sum.value_ *= sign;
+        sum.error_ *= sign;
+        return sum;
+    }
+    double rounded() const { return value_ + error_; }
+
+private:
+    void add(double term) {
+        const double sum = value_ + term, taken = sum - value_;
+        error_ += (value_ - (sum - taken)) + (term - taken);
+        value_ = sum;
+    }
+
+    double value_, error_ = 0;
+};
+
+template <>
+class PreciseSum<Complex> {
+public:
+    PreciseSum(Complex value = 0) : real_(value.real()), imaginary_(value.imag()) {}
+
+    void add_product(Complex a, Complex b) {
+        real_.add_product(a.real(), b.real());
+        real_.add_product(-a.imag(), b.imag());
+        imaginary_.add_product(a.real(), b.imag());
+        imaginary_.add_product(a.imag(), b.real());
+    }
+    PreciseSum& operator+=(const PreciseSum& other) {
+        real_ += other.real_;
+        imaginary_ += other.imaginary_;
+        return *this;
+    }
+    friend PreciseSum operator*(double sign, PreciseSum sum) {
+        sum.real_ = sign * sum.real_;
+        sum.imaginary_ = sign * sum.imaginary_;
+        return sum;
+    }
+    Complex rounded() const { return {real_.rounded(), imaginary_.rounded()}; }
+
+private:
+    PreciseSum<double> real_, imaginary_;
+};
+
+// sum += a b, for sums of either precision
+template <class V>
+void add_product(V& sum, V a, V b) {
+    sum += a * b;
+}
+template <class V>
+void add_product(PreciseSum<V>& sum, V a, V b) {
+    sum.add_product(a, b);
+}
+
+}  // namespace veldris::zeph
