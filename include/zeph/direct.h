@@ -4,8 +4,8 @@
  *     direct_solve(F, x, b);
  *     direct_free(F);
  *
- * A is square, real or complex, in either storage, with sorted rows; diagonal entries may be missing. It has to live as
- * long as the object. Unless a function is said to return it, an error of the direct solver is logged and ends the
+ * A is square, real or complex, in either storage, with sorted rows; diagonal entries may be missing. It is only read,
+ * unless a function is said to change it, and has to live as long as the object. Unless a function is said to return it, an error of the direct solver is logged and ends the
  * process with status 9. */
 #ifndef ZEPH_DIRECT_H
 #define ZEPH_DIRECT_H
@@ -64,8 +64,8 @@ direct_factorization* zeph_veldris_setup(smat* A, const perm* p);
 int zeph_veldris_analyse_fct(direct_factorization* F, smat* A);
 
 /* Returns 0. Analyses first if A has another pattern than the analysed one. Sets the counts of eigenvalues and of
- * perturbed pivots in A, to 0 unless it is real symmetric. IN A DIAGONAL MATRIX, ZEROS BECOME 10^-iparam(10). The
- * second form also logs iparam before and after. */
+ * perturbed pivots in A, to 0 unless it is real symmetric. In a diagonal matrix, 10^-iparam(10) stands for
+ * each zero, AND THESE TWO FUNCTIONS STORE IT IN A. The second form also logs iparam before and after. */
 int zeph_veldris_factorize(direct_factorization* F, smat* A, int32_t* iparam, double* dparam);
 int zeph_veldris_factorize_2(direct_factorization* F, veldris_state* state, smat* A, int32_t* iparam, double* dparam);
 

@@ -42,10 +42,16 @@ TEST(ScalarEntry, RunsEveryMethodWithEveryKind) {
             const bool lacks_transpose = method == ZEPH_SOLVER_QMR && (is_lu || kind == ZEPH_PRECON_DIAG);
             for (int phase : {33, 23}) {
                 std::ranges::fill(host.x, 0);
-                EXPECT_EQ(host.call(phase), lacks_transpose ? SQMR_STAGNATION : 0);
-                EXPECT_EQ(host.residual() <= 1e-6, !lacks_transpose);
+                if (lacks_transpose) {
+                    EXPECT_EQ(output_of([&] { EXPECT_EQ(host.call(phase), -1); }).out,
+                              "\n IterativeZephScalar: Preconditioner doesn't support transposed solution.");
+                    continue;
+                }
+                EXPECT_EQ(host.call(phase), 0);
+                EXPECT_LE(host.residual(), 1e-6);
                 EXPECT_NEAR(host.info.relative_residual, host.residual(), 1e-13);
             }
+            if (lacks_transpose) continue;
             EXPECT_GT(host.info.memory, 0);
             EXPECT_EQ(host.info.fill > 0, kind == ZEPH_PRECON_ILDLT_PM);
         }

@@ -116,6 +116,21 @@ TEST(Bordered, BothEntriesSolve) {
     }
 }
 
+TEST(Bordered, OnlyASolutionIsASuccess) {
+    const struct {
+        const char* name;
+        Table table;
+        int result;
+    } cases[] = {{"singular B", {{1, 0, 1, 1}, {0, 1, 1, 1}, {1, 1, 0, 0}, {1, 1, 0, 0}}, 0},
+                 {"entries that are ignored", {{1, 0, 1, 1}, {0, 1, 0, 1}, {1, 0, 7, 9}, {1, 1, 9, 5}}, 1}};
+    for (const auto& c : cases)
+        for (BorderedSolver* solver : {xxwrenxxhyperpspike_, xxwrenxxhyperpspikebounds_}) {
+            const Own x = vector_of({1, 0, 0, 1});
+            const std::string log = log_of([&] { EXPECT_EQ(call(solver, 13, c.table, 0, x), c.result) << c.name; });
+            EXPECT_EQ(log.find("ERROR: HYPERPSPIKE has not solved") == std::string::npos, c.result == 1);
+        }
+}
+
 TEST(Bordered, AnotherFormEndsTheProcess) {
     const Own x = vector_of(Values(10));
     // An entry beside the diagonal of D, a zero on it, and gaps in H and C.

@@ -109,10 +109,28 @@ TEST(SubSolver, ReadsOptionsFromText) {
     }
 }
 
-TEST(SubSolver, RepairsADiagonalMatrix) {
-    const Own a = matrix({{1, 0, 0}, {0, -2, 0}, {0, 0, zero}}, SMAT_SYMMETRIC);
-    EXPECT_THAT(log_of([&] { direct_free(direct_factorize(a)); }), HasSubstr("singularin row 2 apply"));
-    EXPECT_DOUBLE_EQ(a->a[2], 1e-8);
+TEST(SubSolver, ReplacesTheZerosOfADiagonalMatrixButOnlyTwoFunctionsStoreThat) {
+    const struct {
+        const char* name;
+        std::function<void(smat*)> factorize;
+        double stored;
+    } cases[] = {
+        {"direct_factorize", [](smat* a) { Direct(direct_factorize(a)); }, 0},
+        {"LU", [](smat* a) { precon_setup(Precon(precon_lu_create()).get(), a); }, 0},
+        {"first form",
+         [](smat* a) { zeph_veldris_factorize(Direct(zeph_veldris_setup(a, nullptr)).get(), a, nullptr, nullptr); },
+         1e-8},
+        {"second form",
+         [](smat* a) {
+             zeph_veldris_factorize_2(Direct(zeph_veldris_setup(a, nullptr)).get(), nullptr, a, nullptr, nullptr);
+         },
+         1e-8}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Own a = matrix({{1, 0, 0}, {0, -2, 0}, {0, 0, zero}}, SMAT_SYMMETRIC);
+        EXPECT_THAT(log_of([&] { c.factorize(a); }), HasSubstr("singularin row 2 apply perturbation with 1.0"));
+        EXPECT_DOUBLE_EQ(a->a[2], c.stored);
+    }
 }
 
 TEST(SubSolver, AFailureEndsTheProcessButNotASetup) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/scalar.hpp"
+#include "common/simd.hpp"
 
 namespace veldris::zeph {
 
@@ -76,6 +77,16 @@ void add_product(V& sum, V a, V b) {
 template <class V>
 void add_product(PreciseSum<V>& sum, V a, V b) {
     sum.add_product(a, b);
+}
+
+// Runs a loop that adds to sums of this type. In ordinary code a fused product is a call of the C library, which would
+// take most of the time.
+template <class Sum, class Loop>
+void summing(Loop loop) {
+    if constexpr (std::is_same_v<Sum, double> || std::is_same_v<Sum, Complex>)
+        loop();
+    else
+        with_widest_vectors([&](auto) { loop(); });
 }
 
 }  // namespace veldris::zeph

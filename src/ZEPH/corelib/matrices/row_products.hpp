@@ -20,7 +20,9 @@ template <class Sum, class V, class Use>
 void for_each_row_sum(Csr<V> a, const V* x, Use use) {
     for_each_piece(threads_for(a.entries()), a.rows, piece_of_rows(a.rows, a.entries()), [=](Index begin, Index end) {
         const Use own = use;  // a copy that the stores of the loop cannot alias
-        for (Index i = begin; i < end; ++i) own(i, row_product<V, Sum>(a, i, x));
+        summing<Sum>([&] {
+            for (Index i = begin; i < end; ++i) own(i, row_product<V, Sum>(a, i, x));
+        });
     });
 }
 template <class V, class Use>

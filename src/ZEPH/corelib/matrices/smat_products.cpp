@@ -40,18 +40,20 @@ void scatter_rows(Csr<V> a, const V* x, Sum* y, double alpha, Index begin, Index
 template <class V, class Sum>
 void scatter_by_bands(Csr<V> a, const V* x, Sum* y, double alpha, const Bands& bands) {
     for_each_piece(bands.size(), bands.size(), 1, [&](size_t to, size_t) {
-        for (size_t from = 0; from < bands.size(); ++from) {
-            const Band& band = bands[from];
-            if (from == to) scatter_rows(a, x, y, alpha, band.begin, band.end, band.holder());
-            for (const auto [i, k] : band.leaving[to]) add_product(y[a.columns[k]], a.values[k], alpha * x[i]);
-        }
+        summing<Sum>([&] {
+            for (size_t from = 0; from < bands.size(); ++from) {
+                const Band& band = bands[from];
+                if (from == to) scatter_rows(a, x, y, alpha, band.begin, band.end, band.holder());
+                for (const auto [i, k] : band.leaving[to]) add_product(y[a.columns[k]], a.values[k], alpha * x[i]);
+            }
+        });
     });
 }
 
 template <class V, class Sum>
 void scatter(Csr<V> a, const V* x, Sum* y, double alpha, const Bands& bands) {
     if (bands.empty())
-        scatter_rows(a, x, y, alpha, 0, a.rows, [](Index) { return true; });
+        summing<Sum>([&] { scatter_rows(a, x, y, alpha, 0, a.rows, [](Index) { return true; }); });
     else
         scatter_by_bands(a, x, y, alpha, bands);
 }

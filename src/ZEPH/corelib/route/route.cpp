@@ -91,7 +91,10 @@ void run_steps(zeph_pars& pars, KeptPreconditioner& kept, const RouteRequest& re
         outcome.setup = kept.set_up(pars, a, phase);
         if (outcome.setup.inertia) round_inertia(outcome.setup, pars, a, request.expected_negative);
     }
-    if (solves) solve_columns(pars, a, kept.get(), request, outcome);
+    if (!solves) return;
+    const precon* m = kept.get();
+    demand(pars.solver != ZEPH_SOLVER_QMR || !m || m->apply_trans, no_transposed_apply);
+    solve_columns(pars, a, kept.get(), request, outcome);
 }
 
 }  // namespace

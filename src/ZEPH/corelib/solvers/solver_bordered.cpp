@@ -104,7 +104,9 @@ public:
         if (sizes.k < 0 || sizes.m < 0 || 2 * sizes.m + sizes.k != sizes.n)
             stop(Ending::numerical, "Matrix B is not a square matrix ... ");
         place_ = border == Border::sought ? border_into_place(matrix, sizes) : identity_perm(sizes.n);
-        take_blocks(*permuted(*expanded(matrix), *place_), border);
+        system_ = permuted(*expanded(matrix), *place_);
+        drop_dotted_blocks();
+        take_blocks(*system_, border);
 
         log_blank_line();
         b_factor_ = factorize_block(*b_, "B");
@@ -115,10 +117,12 @@ public:
 
     bool fits(Sizes sizes) const { return sizes.n == sizes_.n && sizes.k == sizes_.k; }
 
-    void solve(vec& x, const vec& b) {
+    // Whether x solves the system. It need not if B is singular, or nearly so.
+    bool solve(vec& x, const vec& b) {
         const auto [n, k, m] = sizes_;
         const Owned<vec> placed = new_vec(n), t = new_vec(m), u = new_vec(m);
         scatter(*placed, b, *place_);
+        const Owned<vec> r = copy(*placed);
         vec first = part(*placed, 0, m), second = part(*placed, m, k), third = part(*placed, m + k, m);  // b, then x
 
         copy(*t, third);
@@ -131,9 +135,20 @@ public:
         solve_in_place(*bt_factor_, 1, third.v);
         copy(first, *t);
         gather(x, *placed, *place_);
+
+        constexpr double largest_residual = 1e-6;
+        precise_residual(*r, *system_, *placed, *r);
+        return norm(*r) <= largest_residual * norm(b);
     }
 
 private:
+    void drop_dotted_blocks() {
+        const auto block = [m = Index(sizes_.m), k = Index(sizes_.k)](Index i) { return i < m ? 1 : i < m + k ? 2 : 3; };
+        resize(*system_, rebuild_rows(real_view(*system_), [&](Index i, Index j, double) {
+            return block(i) * block(j) != 2 && block(i) + block(j) != 6;
+        }));
+    }
+
     void take_blocks(const smat& full, Border border) {
         const auto [n, k, m] = sizes_;
         d_ = checked_diagonal(*sub_matrix(full, 0, m, 0, m));
@@ -163,6 +178,7 @@ private:
 
     Sizes sizes_;
     Owned<perm> place_;
+    Owned<smat> system_;  // in that order, without the dotted blocks
     Owned<vec> d_;
     Owned<smat> b_, bt_;
     Owned<direct_factorization> b_factor_, bt_factor_;
@@ -175,18 +191,21 @@ void release(std::optional<BlockElimination>& kept, Border border) {
     kept.reset();
 }
 
-void solve_and_report(BlockElimination& elimination, const smat& a, vec x, const vec& given) {
+int solve_and_report(BlockElimination& elimination, const smat& a, vec x, const vec& given) {
     const Owned<vec> b = copy(given);  // x may be b
     const double b_norm = norm(*b);
     log_statistics("Norm of RHS before starting hyperspike:  %e", b_norm);
-    elimination.solve(x, *b);
-    if (!logs(1)) return;
-    const Owned<vec> r = zeros_like(x);
-    residual(*r, a, x, *b);
-    log_blank_line();
-    log_statistics("Norm of RHS after solution process in hyperspike:  %e", b_norm);
-    log_statistics("Residual against original matrix:  %e", norm(*r) / b_norm);
-    log_blank_line();
+    const bool solved = elimination.solve(x, *b);
+    if (logs(1)) {
+        const Owned<vec> r = zeros_like(x);
+        precise_residual(*r, a, x, *b);
+        log_blank_line();
+        log_statistics("Norm of RHS after solution process in hyperspike:  %e", b_norm);
+        log_statistics("Residual against original matrix:  %e", norm(*r) / b_norm);
+        log_blank_line();
+    }
+    if (!solved) log_error("HYPERPSPIKE has not solved the system: B may be singular.");
+    return solved;
 }
 
 int run_phase(Border border, int phase, Sizes sizes, const int* ia, const int* ja, const double* a, const double* b,
@@ -208,8 +227,8 @@ int run_phase(Border border, int phase, Sizes sizes, const int* ia, const int* j
     here.require(CallersMatrix::is_readable(sizes.n, ia), "mat->ia[0] == 1");
     CallersMatrix matrix(sizes.n, ia, ja, a, true, false);
     if (steps.factorizes) kept.emplace(*matrix, sizes, border);
-    if (steps.solves) solve_and_report(*kept, *matrix, borrow(x, sizes.n), borrow(const_cast<double*>(b), sizes.n));
-    return 1;
+    if (!steps.solves) return 1;
+    return solve_and_report(*kept, *matrix, borrow(x, sizes.n), borrow(const_cast<double*>(b), sizes.n));
 }
 
 }  // namespace

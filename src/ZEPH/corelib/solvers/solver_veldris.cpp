@@ -39,6 +39,13 @@ int done(int error) {
     return 0;
 }
 
+int factorize_for_caller(direct_factorization& direct, smat& a, Controls controls, SubSolver::Listing listing) {
+    SubSolver& solver = SubSolver::of(direct);
+    stop_unless_done(solver.factorize(a, controls, listing));
+    solver.return_values(a);
+    return 0;
+}
+
 }  // namespace
 
 void veldris_set_custom_iparam(int32_t* iparam, const char* text) {
@@ -86,11 +93,11 @@ int zeph_veldris_analyse_fct(direct_factorization* F, smat* A) {
 }
 
 int zeph_veldris_factorize(direct_factorization* F, smat* A, int32_t* iparam, double* dparam) {
-    return done(SubSolver::of(*F).factorize(*A, {iparam, dparam}));
+    return factorize_for_caller(*F, *A, {iparam, dparam}, SubSolver::Listing::off);
 }
 
 int zeph_veldris_factorize_2(direct_factorization* F, veldris_state*, smat* A, int32_t* iparam, double* dparam) {
-    return done(SubSolver::of(*F).factorize(*A, {iparam, dparam}, SubSolver::Listing::on));
+    return factorize_for_caller(*F, *A, {iparam, dparam}, SubSolver::Listing::on);
 }
 
 int zeph_veldris_solve(direct_factorization* F, vec* x, const vec* b) { return done(SubSolver::of(*F).solve(*x, *b)); }

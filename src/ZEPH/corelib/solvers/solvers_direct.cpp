@@ -60,5 +60,6 @@ void direct_analyze_veldris(precon* P, smat* A, int32_t* iparam, double* dparam)
 void direct_factorize_veldris(precon* P, smat* A, int32_t* iparam, double* dparam) {
     here.require(A, "A != NULL");
     if (!PhaseSteps(P->phase).factorizes) return;
-    stop_unless_done(direct_of(*P, *A).factorize(*A, {iparam, dparam}, SubSolver::Listing::on));
+    direct_of(*P, *A);
+    zeph_veldris_factorize_2(P->direct, P->direct_state, A, iparam, dparam);
 }

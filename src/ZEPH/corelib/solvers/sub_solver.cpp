@@ -177,30 +177,41 @@ bool SubSolver::has_analysed(const smat& a) const {
     return same && position == columns_.size();
 }
 
-// The direct solver keeps no factor of a diagonal matrix: its solves read the values.
+// The direct solver keeps no factor of a diagonal matrix: its solves read the values, and refuse a zero.
 void SubSolver::read_values() {
     const smat& a = *record_.matrix;
     values_ = a.a;
     if (order_ == 0 || !a.a || (columns_.size() == a.ia[a.m] && !is_diagonal())) return;
     own_values_.resize(doubles_for(a, columns_.size()));
     values_ = own_values_.data();
+    const double zero_pivot = is_diagonal() ? std::pow(10., -double(iparam[VELDRIS_IPARAM_PERTURBATION])) : 0;
     visit(a, [&]<class V>(Csr<V> stored) {
         V* next = reinterpret_cast<V*>(values_);
-        for_each_entry(pattern(a), [&](Index, Index, Index k) { *next++ = stored.value_or_zero(k); });
+        for_each_entry(pattern(a), [&](Index, Index, Index k) {
+            const V value = stored.value_or_zero(k);
+            *next++ = value == V() ? V(zero_pivot) : value;
+        });
     });
 }
 
-void SubSolver::repair_diagonal(smat& a) const {
+void SubSolver::return_values(smat& a) const {
     if (!is_diagonal() || !a.a) return;
-    const double small = std::pow(10., -double(iparam[VELDRIS_IPARAM_PERTURBATION]));
     visit(a, [&]<class V>(Csr<V> stored) {
-        stored.for_each([&](Index i, Index, Index k) {
-            if (stored.values[k] != V()) return;
-            stored.values[k] = small;
-            if (!a.is_complex)
-                log_statistics("Coarse Grid Diagonal Matrix is singularin row %i apply perturbation with %e", int(i),
-                               small);
+        const V* next = reinterpret_cast<const V*>(values_);
+        for_each_entry(pattern(a), [&](Index, Index, Index k) {
+            if (k != stored.absent) stored.values[k] = *next;
+            ++next;
         });
+    });
+}
+
+void SubSolver::log_replaced_zeros() const {
+    const smat& a = *record_.matrix;
+    if (!is_diagonal() || !a.a || a.is_complex) return;
+    view<double>(a).for_each([&](Index i, Index, Index k) {
+        if (a.a[k] == 0)
+            log_statistics("Coarse Grid Diagonal Matrix is singularin row %i apply perturbation with %e", int(i),
+                           values_[k]);
     });
 }
 
@@ -243,8 +254,8 @@ int SubSolver::factorize(smat& a, Controls controls, Listing listing) {
     record_.matrix = &a;
     reset_options(a, controls);
     log_method(*this);
-    repair_diagonal(a);
     prepare_step();
+    log_replaced_zeros();
     if (listing == Listing::on) log_entries("input", iparam);
     // In a diagonal matrix, the direct solver looks for zeros only.
     if (is_diagonal() && !has_finite_values(a)) return logged("factorization", VELDRIS_ERROR_NUMERICAL);

@@ -57,10 +57,11 @@ public:
 
     [[nodiscard]] int analyse(smat& a, Controls controls = {});
     [[nodiscard]] int analyse_as_set(smat& a);  // with the control arrays as they stand
-    // Analyses first, unless a has the pattern of the last analysis. Fills the inertia fields of a, and replaces the
-    // zeros of a matrix that has one entry in each row. With Listing::on, iparam is logged before and after.
+    // Analyses first, unless a has the pattern of the last analysis. Fills the inertia fields of a. In a matrix with one
+    // entry in each row, small numbers stand for zeros. With Listing::on, iparam is logged before and after.
     enum class Listing { off, on };
     [[nodiscard]] int factorize(smat& a, Controls controls = {}, Listing listing = Listing::off);
+    void return_values(smat& a) const;  // those that have been factorized, small numbers included
 
     // x may be b.
     [[nodiscard]] int solve(vec& x, const vec& b);                             // never refined
@@ -75,7 +76,7 @@ private:
     void copy_pattern(const smat& a);
     bool has_analysed(const smat& a) const;
     void read_values();
-    void repair_diagonal(smat& a) const;
+    void log_replaced_zeros() const;
     void release_analysis();
     int run_analysis(smat& a);
     int run(int phase, int columns = 1, double* x = nullptr, const double* b = nullptr);
