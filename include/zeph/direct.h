@@ -5,8 +5,8 @@
  *     direct_free(F);
  *
  * A is square, real or complex, in either storage, with sorted rows; diagonal entries may be missing. It is only read,
- * unless a function is said to change it, and has to live as long as the object. Unless a function is said to return it, an error of the direct solver is logged and ends the
- * process with status 9. */
+ * unless a function is said to change it, and has to live as long as the object. Unless a function is said to return
+ * it, an error of the direct solver is logged and ends the process with status 9. */
 #ifndef ZEPH_DIRECT_H
 #define ZEPH_DIRECT_H
 

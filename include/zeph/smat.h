@@ -55,7 +55,7 @@ vec* smat_vecaddmul(vec* y, const smat* A, const vec* x);                       
 vec* smat_vecaddmul_trans(vec* dst, const smat* A, const vec* x);                     /* dst += A' x */
 vec* smat_gemv(const smat* A, const vec* x, vec* y, double alpha, double beta);       /* y = alpha A x + beta y */
 vec* smat_gemv_trans(const smat* A, const vec* x, vec* y, double alpha, double beta); /* y = alpha A' x + beta y */
-vec* smat_calc_residual(vec* dst, const smat* A, const vec* x, const vec* b);         /* b - A x; A is square */
+vec* smat_calc_residual(vec* dst, const smat* A, const vec* x, const vec* b); /* b - A x in twice the precision */
 vec* smat_vecmul_mkl(vec* dst, const smat* A, const vec* x); /* not implemented: ends the process with status 7 */
 
 /* Products of matrices of one kind in general storage. Rows come out sorted; entries that cancel stay stored. */

@@ -8,11 +8,11 @@
  *   S               NULL, or receives the count that is returned and the relative residual
  *
  * Judge a run by S->relres: a breakdown ends it early, with the last good iterate and without an error code.
- * With sc = 0, a method that has met its own test computes |b - A x| / |b|. If that is above 100 eps, it goes on from x
- * until it is below eps, while steps remain and it still falls; here an eps below 1e-14 counts as 1e-14. relres is that
- * true residual after such a run, and otherwise the method's own estimate, but never less than a true residual above
- * 100 eps. An estimate that is four digits too good is replaced also where the true residual is only above 1e-6.
- * With b = 0 it is not divided by anything.
+ * A method that has met its own test computes |b - A x| / |b| in twice the precision. If that is above 100 times the
+ * tolerance, or above 0.01 and the tolerance, it goes on from x until the tolerance itself is met, while steps remain
+ * and the residual still falls; here a tolerance below 1e-14 counts as 1e-14. relres is the method's own estimate if
+ * that has been borne out at once, and otherwise never less than the true residual. An estimate that is four digits too
+ * good is replaced also where the true residual is only above 1e-6. With b = 0 it is not divided by anything.
  *
  * Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give the same bits for
  * any number of them. */
@@ -112,7 +112,7 @@ int solve_sqmr_param_tarn(const smat* A, vec* x, vec* x_best, const vec* b, prec
 /* With M on the right; real data. */
 int solve_sqmr_right_param(const smat* A, vec* x, vec* x_best, const vec* b, precon* P, int maxiter, int max_no_improve,
                            int sc, solver* S, double eps);
-/* On an operator; real data. x_best and max_no_improve are ignored. */
+/* On an operator, whose own products also judge the result; real data. x_best and max_no_improve are ignored. */
 int solve_sqmr_lo_param(const linop* A, vec* x, vec* x_best, const vec* b, precon* P, int maxiter, int max_no_improve,
                         int sc, solver* S, double eps);
 

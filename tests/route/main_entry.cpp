@@ -126,6 +126,15 @@ TEST(IterativeRoute, AFailureHasItsCodeAndLeavesTheBestIterate) {
         }
 }
 
+// The sums of A x round to b where x is large enough.
+TEST(IterativeRoute, ASystemWithoutSolutionIsAFailure) {
+    IterativeSolver solver({11, 3, {1, 4, 7, 10}, {1, 2, 3, 1, 2, 3, 1, 2, 3}, {-1, 1, -1, 1, -2, 2, -1, -1, 1}});
+    const Vector b{0, -1, -1};
+    const auto solution = solver.solve(13, b);
+    EXPECT_LT(solution.error, 0);
+    EXPECT_GT(solver.dparam(34), 0.1);
+}
+
 TEST(IterativeRoute, WhoAsksForAnEarlyEndGetsNoError) {
     IterativeSolver solver(mesh(-2));
     SetIpoptCallbackFunction([](int, double*, double*, int step, double, double) { return int(step == 1); });

@@ -82,6 +82,27 @@ TEST(Product, Residual) {
     });
 }
 
+// What is left of terms that cancel.
+TEST(Product, AResidualIsSummedInTwiceThePrecision) {
+    const double near = 1 + 0x1p-30;  // its square is 0x1p-60 above the next number
+    const struct {
+        const char* name;
+        Table a;
+        Values x, b, r;
+    } cases[] = {{"huge x", {{1, -1}, {-1, 1}}, {1e40, 1e40}, {1, 0}, {1, 0}},
+                 {"a rounded product", {{near, -1}, {-1, 0}}, {near, 1 + 0x1p-29}, {0, 0}, {-0x1p-60, near}}};
+    for (const auto& c : cases)
+        for (int type : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", type " << type);
+            const bool complex = type & SMAT_COMPLEX_GENERAL;
+            const Complex unit = complex ? 1i : 1;
+            const Table a = tabulate(2, 2, [&](size_t i, size_t j) { return unit * c.a[i][j]; });
+            const Own b = vector_of({unit * c.b[0], unit * c.b[1]}, complex);
+            const Own r = smat_calc_residual(nullptr, matrix(a, type), vector_of(c.x, complex), b);
+            EXPECT_EQ(values(r), (Values{unit * c.r[0], unit * c.r[1]}));
+        }
+}
+
 TEST(Product, OfMatrices) {
     const auto check = [](Sample& s) {
         const Table b = s.random.table(s.a->n, 7, s.type), c = s.random.table(7, 5, s.type), ab = times(s.table, b);

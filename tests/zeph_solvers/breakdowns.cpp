@@ -136,6 +136,19 @@ TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
     EXPECT_THAT(log_of([&] { solve("SYMMLQ", *singular, {1, 1}); }), testing::Not(HasSubstr("accuracy achieved")));
 }
 
+// The exact factor of a chain with free ends makes x so large that b vanishes in the rounding errors of A x.
+TEST(Breakdown, AHugeSolutionIsNoSuccess) {
+    const auto chain = matrix_of({{1, -1, 0, 0}, {-1, 2, -1, 0}, {0, -1, 2, -1}, {0, 0, -1, 1}});
+    smat_to_symmetric_structure(chain.get());
+    const auto p = preconditioner("LU", *chain);
+    for (const Method& method : all_methods()) {
+        if (method.traits & Method::needs_transpose) continue;
+        const Outcome out = solve(method.name, *chain, {0, 0, 0, 1}, {.p = p.get()});
+        EXPECT_GT(out.relres, 0.4) << method.name;
+        EXPECT_GT(out.true_relres, 0.4) << method.name;
+    }
+}
+
 TEST(Breakdown, QmrRefusesAPreconditionerWithoutTranspose) {
     const auto a = Grid{3}.matrix();
     const auto p = preconditioner("DIAG", *a);

@@ -90,17 +90,22 @@ Held<smat> badly_scaled_grid(double factor) {
 }
 
 TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
-    for (const auto& [factor, eps] : {std::pair{1e4, 1e-4}, {1e3, 1e-8}, {1e4, 1e-8}}) {
+    for (const auto& [factor, eps] : {std::pair{10., 0.1}, {1e4, 1e-4}, {1e3, 1e-8}, {1e4, 1e-8}}) {
         const auto a = badly_scaled_grid(factor);
         const auto p = preconditioner("DIAG", *a);
-        for (const Method& method : all_methods()) {
-            if (method.traits & Method::needs_transpose) continue;
-            SCOPED_TRACE(testing::Message() << method.name << ", factor " << factor << ", eps " << eps);
-            const Outcome out = solve(method.name, *a, Values(a->m, 1), {.p = p.get(), .maxiter = 1000, .eps = eps});
-            EXPECT_LE(out.true_relres, 100 * eps);
-            EXPECT_LE(out.relres, 100 * eps);
-            EXPECT_LT(out.count, 1000);
-        }
+        const double b_norm = 30, largest = std::max(eps, std::min(100 * eps, 0.01));
+        for (const Method& method : all_methods())
+            for (int criterion : {0, 1, 2}) {
+                if (method.traits & Method::needs_transpose) continue;
+                if (criterion != 0 && !(method.traits & Method::has_best)) continue;  // most of these have only one
+                SCOPED_TRACE(testing::Message() << method.name << " " << criterion << ", " << factor << ", " << eps);
+                const double tolerance = criterion == ZEPH_SC_RESIDUAL ? b_norm * eps : eps;
+                const Outcome out = solve(method.name, *a, Values(a->m, 1),
+                                          {.p = p.get(), .maxiter = 1000, .eps = tolerance, .criterion = criterion});
+                EXPECT_LE(out.true_relres, largest);
+                EXPECT_LE(out.relres, largest);
+                EXPECT_LT(out.count, 1000);
+            }
     }
 }
 

@@ -12,8 +12,6 @@ class PreciseSum;
 template <>
 class PreciseSum<double> {
 public:
-    PreciseSum(double value = 0) : value_(value) {}
-
     // The product is fused with 0, since a compiler may merge a plain one with the sum that follows.
     void add_product(double a, double b) {
         const double product = std::fma(a, b, 0.0);
@@ -30,7 +28,11 @@ public:
         sum.error_ *= sign;
         return sum;
     }
-    double rounded() const { return value_ + error_; }
+    // b minus the sum. Only now does b come in, or it would vanish if the terms were beyond even this precision.
+    double taken_from(double b) const {
+        const double sum = value_ + error_, rest = error_ - (sum - value_);
+        return (b - sum) - rest;
+    }
 
 private:
     void add(double term) {
@@ -39,14 +41,12 @@ private:
         value_ = sum;
     }
 
-    double value_, error_ = 0;
+    double value_ = 0, error_ = 0;
 };
 
 template <>
 class PreciseSum<Complex> {
 public:
-    PreciseSum(Complex value = 0) : real_(value.real()), imaginary_(value.imag()) {}
-
     void add_product(Complex a, Complex b) {
         real_.add_product(a.real(), b.real());
         real_.add_product(-a.imag(), b.imag());
@@ -63,7 +63,7 @@ public:
         sum.imaginary_ = sign * sum.imaginary_;
         return sum;
     }
-    Complex rounded() const { return {real_.rounded(), imaginary_.rounded()}; }
+    Complex taken_from(Complex b) const { return {real_.taken_from(b.real()), imaginary_.taken_from(b.imag())}; }
 
 private:
     PreciseSum<double> real_, imaginary_;

@@ -226,18 +226,17 @@ void RepeatedProduct::precise_residual(vec& r, const vec& x, const vec& b, doubl
         here.require(!v->is_complex == !a_.is_complex, "A->is_complex == x->is_complex");
     }
     visit(a_, [&]<class V>(Csr<V> a) {
-        const V *in = entries<V>(x).data(), *start = entries<V>(b).data();
-        V* out = entries<V>(r).data();
+        const V* in = entries<V>(x).data();
         Scratch<PreciseSum<V>> sums(a.rows);
-        for_each_index(a.rows, [=, sum = sums.data()](size_t i) {
-            sum[i] = start[i];
-            add_product(sum[i], V(shift), in[i]);
-        });
+        if (shift != 0)
+            for_each_index(a.rows, [=, sum = sums.data()](size_t i) { add_product(sum[i], V(-shift), in[i]); });
         if (a.symmetric)
-            scatter(a, in, sums.data(), -1, bands_);
+            scatter(a, in, sums.data(), 1, bands_);
         else
-            for_each_row_sum<PreciseSum<V>>(a, in, [sum = sums.data()](Index i, auto row) { sum[i] += -1 * row; });
-        for_each_index(a.rows, [=, sum = sums.data()](size_t i) { out[i] = sum[i].rounded(); });
+            for_each_row_sum<PreciseSum<V>>(a, in, [sum = sums.data()](Index i, const auto& row) { sum[i] += row; });
+        for_each_index(a.rows, [sum = sums.data(), out = entries<V>(r).data(), side = entries<V>(b).data()](size_t i) {
+            out[i] = sum[i].taken_from(side[i]);
+        });
     });
 }
 

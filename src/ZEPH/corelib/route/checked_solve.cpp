@@ -33,10 +33,10 @@ public:
         copy(*x_, x);
         relres_ = relres;
     }
-    void take_unless_worse(const vec& x, double relres) {
-        if (relres <= relres_) take(x, relres);
+    void take_if_better(const vec& x, double relres) {
+        if (relres < relres_) take(x, relres);
     }
-    void take_unless_worse(const vec& x) { take_unless_worse(x, relres_of(x)); }
+    void take_if_better(const vec& x) { take_if_better(x, relres_of(x)); }
 
 private:
     double relres_of(const vec& x) const {
@@ -65,20 +65,20 @@ bool is_bespoke(const zeph_pars& pars, const Result& result) {
 
 CheckedSolve solve_nonzero(const zeph_pars& pars, const smat& a, precon* m, vec& x, const vec& b, double b_norm) {
     Incumbent incumbent(a, b, b_norm);
-    if (inf_norm(x) != 0) incumbent.take_unless_worse(x);
+    if (inf_norm(x) != 0) incumbent.take_if_better(x);
     const double tolerance = relative_tolerance(pars, b_norm, incumbent.relres());
 
     const Owned<vec> last = copy(incumbent.x()), best = copy(incumbent.x());
-    Task task{&a,      last.get(),     best.get(), &b, m, pars.maxiter, pars.max_no_improve, pars.criterion,
-              nullptr, pars.tolerance};
+    Task task{&a,           last.get(),          best.get(),     &b,      m,
+              pars.maxiter, pars.max_no_improve, pars.criterion, nullptr, pars.tolerance};
     task.bound = tolerance;
     const Result result = run_method(pars, task);
     const bool bespoke = is_bespoke(pars, result);
     if (bespoke) {
         incumbent.take(*last, result.true_relres);
     } else {
-        if (!result.converged) incumbent.take_unless_worse(*best);
-        incumbent.take_unless_worse(*last, result.true_relres);
+        if (!result.converged) incumbent.take_if_better(*best);
+        incumbent.take_if_better(*last, result.true_relres);
     }
     copy(x, incumbent.x());
 

@@ -143,7 +143,9 @@ public:
 
 private:
     void drop_dotted_blocks() {
-        const auto block = [m = Index(sizes_.m), k = Index(sizes_.k)](Index i) { return i < m ? 1 : i < m + k ? 2 : 3; };
+        const auto block = [m = Index(sizes_.m), k = Index(sizes_.k)](Index i) {
+            return i < m ? 1 : i < m + k ? 2 : 3;
+        };
         resize(*system_, rebuild_rows(real_view(*system_), [&](Index i, Index j, double) {
             return block(i) * block(j) != 2 && block(i) + block(j) != 6;
         }));

@@ -130,9 +130,12 @@ Result answer_zero(Run& run, const char* spacing) {
     return run.finish(0, true);
 }
 
-Result answer_start(Run& run) {
+// What the run ends with if x meets the criterion before the first step.
+Result answer_start(Run& run, int status_if_false) {
     log_statistics("The solution is already correct");
-    return run.finish(0, true);
+    Result result = run.finish(0, true);
+    if (!result.converged) result.status = status_if_false;
+    return result;
 }
 
 // Whether inv(M) b will do as the solution.
@@ -172,7 +175,9 @@ std::optional<Result> start(Run& run, SymmetricQmr& method) {
         const bool accepted = accepts_preconditioner(run, *candidate);
         if (accepted || run.task.maxiter == 0) {
             copy(run.x, *candidate);
-            return run.finish(0, accepted);
+            Result result = run.finish(0, accepted);
+            if (accepted && !result.converged) result.status = SQMR_STAGNATION;
+            return result;
         }
         start_from_x(run, method);
         if (restarted || run.relres() <= 1) break;
@@ -182,7 +187,7 @@ std::optional<Result> start(Run& run, SymmetricQmr& method) {
     }
     log_statistics("Norm of RHS:\t   %e", run.b_norm);
     log_statistics("Rel Residual Norm %e", run.relres());
-    if (run.relres() == 0) return answer_start(run);
+    if (run.relres() == 0) return answer_start(run, SQMR_STAGNATION);
     return {};
 }
 
@@ -230,12 +235,12 @@ Result sqmr_tarn(const Task& task) {
     run.start(method.take_residual());
     log_statistics("Initial relative residual: %e", run.relres());
     log_statistics("Norm of RHS:       \t    %e", run.b_norm);
-    if (run.solved()) return answer_start(run);
+    if (run.solved()) return answer_start(run, 1);
 
     run.precondition(run.x, method.r());
     run.revise(method.take_residual());
     log_statistics("Initial preconditioned relative residual: %e", run.relres());
-    if (run.solved()) return answer_start(run);
+    if (run.solved()) return answer_start(run, 1);
 
     method.take_direction();
     log_iteration("[SQMR process with tolerance %.3e ]", task.eps);

@@ -30,7 +30,7 @@ inline Task plain_task(const smat* a, vec* x, const vec* b, precon* m, int maxit
 }
 
 struct Result {
-    int count;  // of steps, as the method's exported function returns it
+    int count;           // of steps, as the method's exported function returns it
     double relres;       // as it is reported: perhaps the method's own estimate
     double true_relres;  // of the x that it left
     bool converged;

@@ -57,8 +57,8 @@ public:
 
     [[nodiscard]] int analyse(smat& a, Controls controls = {});
     [[nodiscard]] int analyse_as_set(smat& a);  // with the control arrays as they stand
-    // Analyses first, unless a has the pattern of the last analysis. Fills the inertia fields of a. In a matrix with one
-    // entry in each row, small numbers stand for zeros. With Listing::on, iparam is logged before and after.
+    // Analyses first, unless a has the pattern of the last analysis. Fills the inertia fields of a. In a matrix with
+    // one entry in each row, small numbers stand for zeros. With Listing::on, iparam is logged before and after.
     enum class Listing { off, on };
     [[nodiscard]] int factorize(smat& a, Controls controls = {}, Listing listing = Listing::off);
     void return_values(smat& a) const;  // those that have been factorized, small numbers included
