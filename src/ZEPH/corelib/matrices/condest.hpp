@@ -173,27 +173,32 @@ struct Verdict {
     std::optional<std::array<V, order>> growth;  // of which the caller sees the magnitudes
 };
 
+// Refuses what exceeds kappa under the worst signs, and then takes those that let most entries grow.
+template <class V, int order, class Candidates>
+Verdict<V, order> judge_bounded(const Candidates& all, double kappa) {
+    const auto bound_of = [](const auto& candidate) { return largest_size(candidate.r, candidate.largest); };
+    const double bound = bound_of(best_of(all, &Candidate<V, order>::sum, order == 2));
+    if (bound > kappa || std::isinf(bound)) return {bound, {}, {}};
+    const Candidate<V, order>& chosen = best_of(all, &Candidate<V, order>::growth, false);
+    return {bound_of(chosen), chosen.x, chosen.r};
+}
+
 template <class V, int order>
 Verdict<V, order> judge(const Pivot<V, order>& pivot, int strategy, double kappa) {
-    using Choice = Candidate<V, order>;
     if (strategy < largest_sum || strategy > most_growth_too) return {};
     const auto all = candidates_for(pivot, strategy);
-    if (strategy == bounded) {
-        const Choice& worst = best_of(all, &Choice::sum, order == 2);
-        const double bound = largest_size(worst.r, worst.largest);
-        if (bound > kappa || std::isinf(bound)) return {bound, {}, {}};
-        const Choice& chosen = best_of(all, &Choice::growth, false);
-        return {largest_size(chosen.r, chosen.largest), chosen.x, chosen.r};
-    }
-    const Choice& chosen =
-        strategy < bounded ? best_of(all, &Choice::total, order == 1) : best_of(all, &Choice::growth, order == 1);
-    Verdict<V, order> verdict{largest_size(chosen.x), chosen.x, chosen.x};
+    if (strategy == bounded) return judge_bounded<V, order>(all, kappa);
+
+    const bool by_growth = strategy == most_growth || strategy == most_growth_too;
+    const Candidate<V, order>& chosen = by_growth ? best_of(all, &Candidate<V, order>::growth, order == 1)
+                                                  : best_of(all, &Candidate<V, order>::total, order == 1);
+    std::array<V, order> x = chosen.x;
     if (strategy == largest_sum_scaled) {
-        verdict.estimate = largest_size(chosen.r);
-        if (order == 1) verdict.growth = verdict.x = chosen.r;
+        if (order == 1) x = chosen.r;
+        return {largest_size(chosen.r), x, x};
     }
-    if (strategy == largest_sum_adjusted && order == 1 && chosen.rows > 0) verdict.x[0] += chosen.sum / chosen.rows;
-    return verdict;
+    if (strategy == largest_sum_adjusted && order == 1 && chosen.rows > 0) x[0] += chosen.sum / chosen.rows;
+    return {largest_size(chosen.x), x, chosen.x};
 }
 
 }  // namespace veldris::zeph::condest

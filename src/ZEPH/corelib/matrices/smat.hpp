@@ -41,7 +41,7 @@ void multiply(vec& y, const smat& a, const vec& x, double alpha = 1, double beta
 void multiply_transposed(vec& y, const smat& a, const vec& x, double alpha = 1, double beta = 0);
 void residual(vec& r, const smat& a, const vec& x, const vec& b);  // r = b - A x
 // The same from sums in twice the precision, for judging x: it may be so large that b vanishes in the rounding errors
-// of A x. Takes three times as long.
+// of A x. Takes five times as long.
 void precise_residual(vec& r, const smat& a, const vec& x, const vec& b);
 
 // Consecutive rows of a square matrix, and the columns with the same numbers.

@@ -146,7 +146,7 @@ void Run::log_step(const char* method, int step, void (*log)(const char*, ...)) 
 
 double Run::goal() const {
     constexpr double attainable = 1e-14;  // a smaller tolerance asks for what rounding allows
-    if (task.bound > 0) return task.bound;
+    if (task.bound) return *task.bound;
     switch (task.criterion) {
         case ZEPH_SC_RELATIVE_RESIDUAL: return std::max(task.eps, attainable);
         case ZEPH_SC_RESIDUAL: return std::max(task.eps / (b_norm == 0 ? 1 : b_norm), attainable);
@@ -156,7 +156,7 @@ double Run::goal() const {
 }
 
 // A run that has resumed reports its true residual, which callers hold against the tolerance itself.
-Judge Run::judge() const { return task.bound > 0 || resumed() ? Judge::strict(goal()) : Judge::lenient(goal()); }
+Judge Run::judge() const { return task.bound || resumed() ? Judge::strict(goal()) : Judge::lenient(goal()); }
 
 bool Run::resumes() {
     if (hook_asked_) return false;

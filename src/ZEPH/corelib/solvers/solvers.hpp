@@ -1,6 +1,8 @@
 // The iterative methods as the library itself calls them. include/zeph/solver.h tells what each one does.
 #pragma once
 
+#include <optional>
+
 #include "ZEPH/corelib/solvers/precons.hpp"
 #include "zeph/solver.h"
 
@@ -19,9 +21,9 @@ struct Task {
     solver* record;
     double eps;
 
-    const linop* op = nullptr;  // in the place of a
-    double shift = 0;           // the matrix of the system is A - shift I
-    double bound = 0;           // if it is positive, |b - A x| / |b| has to meet it exactly, whatever eps says
+    const linop* op = nullptr;      // in the place of a
+    double shift = 0;               // the matrix of the system is A - shift I
+    std::optional<double> bound{};  // that |b - A x| / |b| has to meet exactly, whatever eps says
 };
 
 // What the entries of the method table ask for.

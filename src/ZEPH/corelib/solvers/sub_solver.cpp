@@ -121,7 +121,7 @@ int SubSolver::run(int phase, int columns, double* x, const double* b) {
     return error;
 }
 
-void SubSolver::reset_options(const smat& a, Controls controls) {
+void SubSolver::choose_options(const smat& a, Controls controls) {
     veldris_set_default(&a, iparam, dparam, &mtype);
     if (controls.apply()) {
         std::copy_n(controls.iparam, VELDRIS_PARAMETERS, iparam);
@@ -131,14 +131,13 @@ void SubSolver::reset_options(const smat& a, Controls controls) {
     if (record_.perm) iparam[VELDRIS_IPARAM_USER_PERM] = 1;
 }
 
-// A diagonal matrix and an empty one leave some of the results unwritten.
-void SubSolver::prepare_step() {
+// What no option may ask of a sub-system, and the results that a diagonal matrix and an empty one leave unwritten.
+void SubSolver::clear_for_step() {
     for (int entry :
          {VELDRIS_IPARAM_SOLUTION_IN_B, VELDRIS_IPARAM_ITERATIVE, VELDRIS_IPARAM_CHANGED_VALUES,
           VELDRIS_IPARAM_PERTURBED_PIVOTS, VELDRIS_IPARAM_POSITIVE_EIGENVALUES, VELDRIS_IPARAM_NEGATIVE_EIGENVALUES})
         iparam[entry] = 0;
     iparam[VELDRIS_IPARAM_FACTOR_ENTRIES] = order_ > 0 ? -1 : 0;
-    read_values();
 }
 
 void SubSolver::return_results(Controls controls) const {
@@ -218,7 +217,8 @@ void SubSolver::log_replaced_zeros() const {
 int SubSolver::run_analysis(smat& a) {
     record_.matrix = &a;
     copy_pattern(a);
-    prepare_step();
+    clear_for_step();
+    read_values();
     here.debug("Calling VELDRIS ...\n");
     const bool fits = a.m == a.n && (!record_.perm || record_.perm->n == a.m);
     const int error = fits ? run(VELDRIS_ANALYSE) : VELDRIS_ERROR_INPUT;
@@ -239,7 +239,7 @@ int SubSolver::analyse_as_set(smat& a) {
 }
 
 int SubSolver::analyse(smat& a, Controls controls) {
-    reset_options(a, controls);
+    choose_options(a, controls);
     if (const int error = analyse_as_set(a)) return error;
     return_results(controls);
     return 0;
@@ -252,9 +252,10 @@ int SubSolver::factorize(smat& a, Controls controls, Listing listing) {
     const Timer timer;
     log_statistics("Factorization with VELDRIS ...");
     record_.matrix = &a;
-    reset_options(a, controls);
+    choose_options(a, controls);
+    clear_for_step();
+    read_values();
     log_method(*this);
-    prepare_step();
     log_replaced_zeros();
     if (listing == Listing::on) log_entries("input", iparam);
     // In a diagonal matrix, the direct solver looks for zeros only.
@@ -288,27 +289,26 @@ void SubSolver::log_factor() const {
     log_blank_line();
 }
 
-int SubSolver::solve_with(int entry, int32_t value, vec& x, const vec& b) {
+int SubSolver::solve_with(std::initializer_list<Entry> entries, vec& x, const vec& b) {
     const bool complex = mtype == VELDRIS_COMPLEX_SYMMETRIC || mtype == VELDRIS_COMPLEX_UNSYMMETRIC;
     here.require(x.n == b.n, "sol->n == rhs->n");
     if (!analysed_type_) return VELDRIS_ERROR_INPUT;
     here.require(b.n == Index(order_), "rhs->n == A->m");
     here.require(bool(x.is_complex) == complex && bool(b.is_complex) == complex, "rhs->is_complex == A->is_complex");
-    const int32_t before = std::exchange(iparam[entry], value);
+    const auto before = std::to_array(iparam);
+    for (const Entry& entry : entries) iparam[entry.index] = entry.value;
     const int error = run(VELDRIS_SOLVE, 1, x.v, b.v);
-    iparam[entry] = before;
+    for (const Entry& entry : entries) iparam[entry.index] = before[entry.index];
     return error;
 }
 
 int SubSolver::solve(vec& x, const vec& b) {
-    return logged("solution", solve_with(VELDRIS_IPARAM_REFINEMENT, never_refine, x, b));
+    return logged("solution", solve_with({{VELDRIS_IPARAM_REFINEMENT, never_refine}}, x, b));
 }
 
 int SubSolver::solve_transposed(vec& x, const vec& b) {
-    const int32_t before = std::exchange(iparam[VELDRIS_IPARAM_TRANSPOSED], 1);
-    const int error = solve(x, b);
-    iparam[VELDRIS_IPARAM_TRANSPOSED] = before;
-    return error;
+    return logged("solution",
+                  solve_with({{VELDRIS_IPARAM_REFINEMENT, never_refine}, {VELDRIS_IPARAM_TRANSPOSED, 1}}, x, b));
 }
 
 int SubSolver::solve_refined(int columns, double* x, const double* b) {
@@ -321,7 +321,7 @@ int SubSolver::iterate(vec& x, const vec& b) {
     const Timer timer;
     here.debug("Solve with CGS and Veldris preconditioner.\n");
     read_values();
-    const int error = solve_with(VELDRIS_IPARAM_KRYLOV, cgs_to_six_digits, x, b);
+    const int error = solve_with({{VELDRIS_IPARAM_KRYLOV, cgs_to_six_digits}}, x, b);
     iparam[VELDRIS_IPARAM_KRYLOV] = 0;
     log_statistics("VELDRIS solve took %f secs.", timer.seconds());
     return error;

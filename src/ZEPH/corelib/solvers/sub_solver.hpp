@@ -70,8 +70,16 @@ public:
     [[nodiscard]] int iterate(vec& x, const vec& b);  // by CGS, for the values that the matrix has now
 
 private:
-    void reset_options(const smat& a, Controls controls);
-    void prepare_step();
+    // iparam in the order in which it is written: the first only if the step does not take it as set, then the second,
+    // and the direct solver's results. A solve changes single entries, and puts them back.
+    void choose_options(const smat& a, Controls controls);
+    void clear_for_step();
+    struct Entry {
+        int index;
+        int32_t value;
+    };
+    int solve_with(std::initializer_list<Entry> entries, vec& x, const vec& b);
+
     void return_results(Controls controls) const;
     void copy_pattern(const smat& a);
     bool has_analysed(const smat& a) const;
@@ -80,7 +88,6 @@ private:
     void release_analysis();
     int run_analysis(smat& a);
     int run(int phase, int columns = 1, double* x = nullptr, const double* b = nullptr);
-    int solve_with(int entry, int32_t value, vec& x, const vec& b);  // iparam[entry] = value for this solve
     void log_factor() const;
 
     bool is_diagonal() const { return columns_.size() == size_t(order_); }  // perhaps with permuted columns
