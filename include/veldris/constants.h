@@ -180,7 +180,8 @@ enum {
      * Zeros on the diagonal of type -2 want iparam(21) = 1, and to be safe iparam(11) and (13) at 1 too.
      * Pivots must lie between about 1e-31 and 1e37, else the error is -4: beyond that, use matching and scaling. */
     VELDRIS_IPARAM_SINGLE_PRECISION = 29 - 1,
-    /* 1: compute dparam(32) and dparam(33). */
+    /* 1: compute dparam(32) and dparam(33). With iparam(14) > 0 they belong to a nearby matrix, and the logarithm of a
+     * nearly singular one may be far off. Type 2, or iparam(10) = 12 with type -2, avoids that. */
     VELDRIS_IPARAM_DETERMINANT = 33 - 1,
     /* Positive: `perm` receives the order of elimination; with 1 and type -2, including the pivot interchanges. */
     VELDRIS_IPARAM_RETURN_ORDER = 40 - 1,

@@ -266,6 +266,27 @@ PivotTally sum_of(const Array<PivotTally>& tallies) {
     return total;
 }
 
+// Whether an inverse may lose too many digits, at first sight: a small pivot makes its neighbour's a large one, but
+// other units spread them too. Definite matrices have no entries that grow.
+bool calls_for_trial(const Analysis& analysis, const Factor& factor) {
+    constexpr double harmless_spread = 1e4, single_harmless_spread = 40;  // an inverse loses its square
+    if (factor.rule == PivotRule::cholesky || factor.in_files() || analysis.schur > 0) return false;
+    const PivotTally& pivots = factor.total;
+    if (pivots.perturbed > 0) return true;
+    if (std::max(pivots.positive, pivots.negative) == analysis.n) return false;
+    const double spread = pivots.largest / pivots.smallest;
+    return !(spread >= 1 && spread <= (factor.kind == ValueKind::single ? single_harmless_spread : harmless_spread));
+}
+
+void keep_matrix(const Analysis& analysis, const Matrix& matrix, const Sizes& sizes, int threads, Factor& factor) {
+    Ledger::book_as(Allocation::factor_values);
+    fit(factor.matrix, analysis.entries * sizes.input);
+    pass_over_entries(analysis, threads, analysis.entries, [&](int64_t begin, int64_t end) {
+        const size_t first = begin * sizes.input, bytes = (end - begin) * sizes.input;
+        std::memcpy(factor.matrix.as<char>() + first, static_cast<const char*>(matrix.values) + first, bytes);
+    });
+}
+
 }  // namespace
 
 void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& scaling, const FactorOptions& options,
@@ -319,6 +340,10 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     if (options.determinant && kind == ValueKind::complex &&
         is_odd(analysis.matched_row, workspace.benches[0].place.as<int>()))
         factor.total.log_determinant += Complex(0, std::numbers::pi);
+    if (calls_for_trial(analysis, factor))
+        keep_matrix(analysis, matrix, sizes, threads, factor);
+    else
+        factor.matrix = {};
     factor.state = Factor::State::valid;
 }
 

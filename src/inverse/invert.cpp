@@ -30,7 +30,7 @@ std::optional<Buffer> copy_of(const Buffer& values, int threads) {
 bool invert(const Factorized& system, Factor& factor, const Pattern& pattern, void* a, Keeping keeping, int threads,
             InverseTimes& times) {
     const Selection selection(system, pattern, threads);
-    const InverseTrial trial(system, threads);
+    const InverseTrial trial(system, pattern, threads);
     times.prepared = omp_get_wtime();
 
     const std::unique_ptr<InverseSweep> sweep = InverseSweep::prepare(system.analysis, factor, threads);
@@ -41,7 +41,7 @@ bool invert(const Factorized& system, Factor& factor, const Pattern& pattern, vo
     const Buffer& z = copy ? *copy : factor.values;
     times.root_done = sweep->run(z);
     times.swept = omp_get_wtime();
-    const bool sound = selection.write(z, a) && trial.confirms(z);
+    const bool sound = selection.write(z, a) && trial.confirms(a);
 
     if (keeping == Keeping::nothing) factor.state = Factor::State::inverse;
     if (saved) {
