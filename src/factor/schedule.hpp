@@ -4,6 +4,12 @@
 // them. Whatever a task waits for stands earlier in the list, so it has been taken by a running thread: nothing can
 // deadlock, however small the team turns out. A failure ends all waiting and the handing out.
 //
+// On a path of small supernodes each waits for the one below, and to hand it over takes longer than to compute it. The
+// task of the last tile below such a path therefore goes on with the path. That keeps the rule: all that the path waits
+// for lies beneath it, which is this tile and what hangs from the path, whole subtrees at the head of the list, or else
+// lies beneath the tile's supernode or in it, and stands before the tile. Only what is above the path waits for it. If
+// the whole tree is little more than a path, one thread does it all.
+//
 // Out of core the same is done for one stretch at a time, with all supernodes before it finished.
 #pragma once
 
@@ -78,22 +84,32 @@ public:
                 if (const int k = scope_.supernode(analysis, i); stale[k])
                     each_tile(analysis, k, [&](TileId id) { run_tile(id, slot); });
         };
+        const auto run_upper = [&](const UpperTask& task, int slot) {
+            int k = task.tile.supernode;
+            if (stale[k]) run_tile(task.tile, slot);
+            while (k != task.top && !progress_.failed()) {
+                k = analysis.supernodes[k].parent;
+                if (stale[k]) run_tile({k, 0, 0}, slot);
+            }
+        };
         std::atomic<size_t> next{0};
         const ExpectedWork work(planned_seconds_);
         in_parallel(team_, [&](int slot) {
             if (team_ == 1) return run_supernodes(scope_.begin, scope_.end, slot);
-            for (size_t t; !progress_.failed() && (t = next++) < runs_.size() + tiles_.size();)
+            for (size_t t; !progress_.failed() && (t = next++) < runs_.size() + upper_.size();)
                 if (t < runs_.size())
                     run_supernodes(runs_[t].begin, runs_[t].end, slot);
-                else if (const TileId id = tiles_[t - runs_.size()].id; stale[id.supernode])
-                    run_tile(id, slot);
+                else
+                    run_upper(upper_[t - runs_.size()], slot);
         });
         return !progress_.failed();
     }
 
 private:
-    struct UpperTile {
-        TileId id;
+    // A tile, and then the path of supernodes above its own up to `top`, each of one tile.
+    struct UpperTask {
+        TileId tile;
+        int top;
         double due;
     };
 
@@ -113,8 +129,9 @@ private:
     Scope scope_;
     Array<float> costs_;  // by supernode
     Array<Subtrees> runs_;
-    Array<UpperTile> tiles_;
+    Array<UpperTask> upper_;
     int planned_threads_ = 0, team_ = 1;
+    bool worth_a_team_ = false;
     double planned_seconds_ = 0;  // of one thread
     Progress progress_;
 };

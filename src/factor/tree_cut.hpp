@@ -35,16 +35,35 @@ public:
     double of(int supernode) const { return sums_[place(supernode)]; }
     double total() const { return sums_.back(); }
 
-    // The largest subtrees that cost no more than total / shares, with small neighbours joined. Calls above(i)
-    // for the other supernodes, with their places in the postorder.
+    // Whether threads gain enough, if rest(k) is what is left of the supernode k when all beneath it is done: no number
+    // of them can shorten a path of these.
+    template <class Rest>
+    bool worth_a_team(Rest rest) const {
+        constexpr double least_speedup = 1.7;  // sources in the caches of other cores take up to a third of it away
+        Array<double> ends(sums_.size());
+        for (int k = scope_.begin; k < scope_.end; ++k) {
+            double& above = ends[place(analysis_.supernodes[k].parent)];
+            above = std::max(above, ends[place(k)] + rest(k));
+        }
+        return total() >= least_speedup * ends.back();
+    }
+
+    // The largest subtrees that cost no more than total / shares, with small neighbours joined. Calls above(i,
+    // children) for the other supernodes in postorder, where i is the place in it. So many earlier calls were for
+    // children of this one, and the last of these was the call just before.
     template <class Above>
     Array<Subtrees> cut(int shares, Above above) const {
         const double limit = total() / shares;
         Array<Subtrees> runs;
+        Array<int> orphans;  // of the other supernodes, those whose parent is still to come
         for (int i = scope_.begin, begin = i; i < scope_.end; ++i) {
             const int k = scope_.supernode(analysis_, i);
             if (of(k) > limit) {
-                above(i);
+                int children = 0;
+                for (; !orphans.empty() && analysis_.supernodes[orphans.back()].parent == k; ++children)
+                    orphans.pop_back();
+                orphans.push_back(k);
+                above(i, children);
             } else if (of(analysis_.supernodes[k].parent) <= limit) {
                 continue;
             } else if (!runs.empty() && runs.back().end == begin && runs.back().cost + of(k) < limit / 4) {

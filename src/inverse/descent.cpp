@@ -9,6 +9,7 @@ namespace {
 // Costs are rough nanoseconds; only the speed depends on them.
 constexpr double per_supernode = 150, per_gathered_entry = 0.4, per_multiplication = 0.02;
 constexpr double least_for_a_team = 150e3, least_for_an_offer = 5e3;
+constexpr double least_for_a_piece = 20e3;  // of a path, which could not be released before its end
 constexpr int subtrees_per_thread = 16;
 
 double cost_of(const Analysis& analysis, const Supernode& node) {
@@ -29,7 +30,11 @@ Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
         const SubtreeCosts costs(analysis, {0, count},
                                  [&](int k) { return cost_of(analysis, analysis.supernodes[k]); });
         planned_seconds_ = 1e-9 * costs.total();
-        if (costs.total() >= least_for_a_team) cut(costs, threads);
+        const auto rest = [&](int k) {
+            const double cost = cost_of(analysis, analysis.supernodes[k]);
+            return cost >= least_for_an_offer ? cost / threads : cost;
+        };
+        if (costs.total() >= least_for_a_team && costs.worth_a_team(rest)) cut(costs, threads);
     }
     offers_ = std::vector<Offer>(pieces_.empty() ? 1 : threads);
     if (pieces_.empty())
@@ -43,11 +48,21 @@ Descent::Descent(const Analysis& analysis, int threads) : analysis_(analysis) {
 // The last piece stands for what is above the roots.
 void Descent::cut(const SubtreeCosts& costs, int threads) {
     Array<std::pair<int, int>> upper;  // supernodes, with their pieces
-    const Array<Subtrees> runs = costs.cut(subtrees_per_thread * threads, [&](int i) {
+    double own_cost = 0;               // of the last piece
+    const Array<Subtrees> runs = costs.cut(subtrees_per_thread * threads, [&](int i, int) {
         const int k = analysis_.postorder[i];
-        const bool offers = cost_of(analysis_, analysis_.supernodes[k]) >= least_for_an_offer;
-        upper.emplace_back(k, int(pieces_.size()));
-        pieces_.push_back({i, i + 1, costs.of(k), true, offers});
+        const double cost = cost_of(analysis_, analysis_.supernodes[k]);
+        const bool offers = cost >= least_for_an_offer;
+        const bool goes_on = !pieces_.empty() && pieces_.back().end == i && !pieces_.back().offers;
+        if (goes_on && !offers && own_cost < least_for_a_piece) {
+            pieces_.back().end = i + 1;
+            pieces_.back().cost = costs.of(k);
+            own_cost += cost;
+        } else {
+            pieces_.push_back({i, i + 1, costs.of(k), true, offers});
+            own_cost = cost;
+        }
+        upper.emplace_back(k, int(pieces_.size()) - 1);
     });
     for (const Subtrees& run : runs) pieces_.push_back({run.begin, run.end, run.cost, false});
     upper.emplace_back(int(analysis_.supernodes.size()), int(pieces_.size()));

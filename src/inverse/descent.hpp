@@ -1,9 +1,10 @@
 // The order of work of the selected inversion: from the roots of the tree down to its leaves.
 //
-// The tree is cut as for the factorization, into whole subtrees and the supernodes above them. Each of these pieces is
-// ready when the supernode above it is done, and is led by one thread. The leader of a large upper supernode offers
-// the turns of its loops to the others. A free thread prefers what most work waits for: an upper supernode, else a turn
-// of one, else the largest subtrees. A leader waits only for turns that are running, so the team may have any size.
+// The tree is cut as for the factorization, into whole subtrees and the supernodes above them; small ones of these stay
+// together where they follow one another. Each of these pieces is ready when the supernode above it is done, and is led
+// by one thread. The leader of a large upper supernode offers the turns of its loops to the others. A free thread
+// prefers what most work waits for: an upper supernode, else a turn of one, else the largest subtrees. A leader waits
+// only for turns that are running, so the team may have any size.
 #pragma once
 
 #include "common/simd.hpp"

@@ -71,6 +71,28 @@ TEST(Factorization, FinishesOnASmallerTeamThanAskedFor) {
     EXPECT_TRUE(solver.solve(23).x == expected.x);
 }
 
+// Minimum degree makes few long paths of small supernodes from such a grid, with and without subtrees beside them.
+TEST(Factorization, AndInversionFollowLongPathsWithTheSameBitsOnAnyTeam) {
+    for (const auto& [length, width] : {std::pair{20000, 1}, {4000, 4}, {1000, 30}})
+        for (const int type : {2, -2, 11}) {
+            SCOPED_TRACE(testing::Message() << length << " x " << width << ", type " << type);
+            Solver solver(grid(type, length, width));
+            const Vector values = solver.problem.a;
+            solver.iparam(2) = VELDRIS_MINIMUM_DEGREE;
+            solver.iparam(36) = 1;
+            const Vector solution = solver.solve(13).x;
+            Vector inverse;
+            for (int threads : {1, 2, 3, 8}) {
+                solver.iparam(3) = threads;
+                EXPECT_TRUE(solver.solve(23).x == solution) << threads << " threads";
+                ASSERT_EQ(solver.call(-22), 0);
+                const Vector result = std::exchange(solver.problem.a, values);
+                if (inverse.empty()) inverse = result;
+                EXPECT_TRUE(result == inverse) << threads << " threads";
+            }
+        }
+}
+
 TEST(Factorization, GivesTheDeterminantOfTheCallersMatrixWithoutTheSchurBlock) {
     for (const Method& method : all_methods)
         for (int schur : {0, 10})
