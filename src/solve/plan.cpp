@@ -12,7 +12,7 @@ namespace {
 constexpr double least_parallel_cost = 250'000;  // below it, waking a team takes longer than the solve
 constexpr double least_task_cost = 12'000;
 constexpr double handover_cost = 4'000;  // from one thread to the next
-constexpr double least_speedup = 1.3;
+constexpr double least_speedup = 1.7;    // long thin meshes with less are slower on eight threads than on one
 constexpr int subtrees_wanted = 64;
 constexpr int strip_rows = 96;  // at least, in the square
 
