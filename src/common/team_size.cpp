@@ -2,11 +2,13 @@
 
 #include <pthread.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cctype>
 #include <climits>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
@@ -82,6 +84,24 @@ int startable(int wanted) {
     return started;
 }
 
+// ---- Cores at the start
+
+// Spinning threads of this process, such as those of the host's own regions, look like work for which a core is taken.
+bool process_has_other_threads() {
+    constexpr unsigned links_of_folder = 2;
+    struct stat tasks;
+    return stat("/proc/self/task", &tasks) != 0 || tasks.st_nlink != links_of_folder + 1;
+}
+
+// Those that a team of this thread can have at once, its own included; all if the system does not tell.
+int free_cores() {
+    int running = 1;  // threads of the whole machine, this one included
+    if (const std::unique_ptr<std::FILE, int (*)(std::FILE*)> load(std::fopen("/proc/loadavg", "re"), std::fclose);
+        load)
+        if (std::fscanf(load.get(), "%*s %*s %*s %d/", &running) != 1) running = 1;
+    return std::max(1, int(sysconf(_SC_NPROCESSORS_ONLN)) - running + 1);
+}
+
 // ---- What a calling thread has learnt. All times are seconds.
 
 constexpr double tolerated_loss = 0.25;  // of the time of the regions
@@ -89,6 +109,7 @@ constexpr double most_debt = 24e-3;  // lost beyond that before a team is halved
 constexpr double most_new_debt = 10e-3;  // of one region, so that it takes three
 constexpr double shortest_rest = 0.05, longest_rest = 2;
 constexpr int regions_of_a_rest = 10;  // at least, or the smaller team would never be tried
+constexpr double first_rest = 0.5;     // of a team that found cores taken
 constexpr double long_work = 0.3;
 
 // A bound on the team. It rests after a cut, the longer the more cuts have just gone before, and then doubles in steps.
@@ -120,7 +141,7 @@ struct Experience {
     Bound by_crowding, by_limits;
     int running = 1;  // the threads that the runtime holds for this one, and itself
     double debt = 0;
-    bool work_is_long = false;
+    bool work_is_long = false, has_looked_around = false;
 };
 
 constinit thread_local Experience experience;
@@ -135,6 +156,8 @@ ExpectedWork::~ExpectedWork() { experience.work_is_long = outer_is_long_; }
 int team_size::grant(int wanted, double now) {
     if (omp_get_active_level() >= omp_get_max_active_levels()) return 1;  // the runtime would give no more
     Experience& own = experience;
+    if (!std::exchange(own.has_looked_around, true) && !process_has_other_threads())
+        if (const int free = free_cores(); free < wanted) own.by_crowding.cut(free, now, first_rest);
     int threads = std::min(wanted, own.by_limits.at(now));
     if (!own.work_is_long) threads = std::min(threads, own.by_crowding.at(now));
     if (threads > own.running) {

@@ -2,7 +2,8 @@
 // follow the machine. Each calling thread learns by itself; the host's OpenMP settings are left alone.
 //
 // Crowding. A region waits for its slowest member, and one that shares its core with another program is away for
-// milliseconds. A team that keeps losing time so is halved, and tries its size again after 50 ms to 2 s.
+// milliseconds. A team that keeps losing time so is halved, and tries its size again after 50 ms to 2 s. Many processes
+// solve one small system and end before they could learn that, so the first team takes only cores that are idle.
 //
 // Limits. The OpenMP runtime ends the process if it cannot start a thread. So a team grows only by as many threads as
 // could be started on trial just before.

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
+#include "common/team_size.hpp"
 #include "common/threads.hpp"
 
 namespace {
@@ -27,6 +28,7 @@ TEST(StopGuard, AnInnerOneEndsWithItsScope) {
 }
 
 TEST(StopGuard, HoldsInTeamsLikeTheLogLevel) {
+    const ExpectedWork whole_teams(10);  // also on a crowded machine
     const auto members_that_log = [] {
         std::atomic<int> count{0};
         in_parallel(3, [&](int) { count += zeph::logs(1); });
