@@ -100,6 +100,14 @@ Problem coupled_constraints(int unknowns, int constraints, double density) {
     return from_edges(unknowns + constraints, edges);
 }
 
+Problem band(int n, int diagonals) {
+    std::vector<Entry> entries;
+    for (int i = 0; i < n; ++i)
+        for (int j = i; j <= std::min(i + diagonals, n - 1); ++j)
+            entries.push_back({i, j, i == j ? 2. * diagonals + 1 : -1.});
+    return from_entries(2, n, std::move(entries));
+}
+
 Problem in_general_storage(const Problem& problem) {
     return from_entries(general_type(problem), problem.n, entries_of(problem));
 }

@@ -13,6 +13,8 @@ Problem shifted_laplacian(int nx, int ny, int nz = 1, double shift = 0.1);
 Problem convection(int nx, int ny, int nz = 1);
 // D: two strongly coupled unknowns at each point and zeros on the diagonal, so that only 2x2 pivots will do; type -2.
 Problem coupled_pairs(int nx, int ny);
+// So many diagonals on each side of the main one, as type 2. In the order of its rows the elimination tree is a path.
+Problem band(int n, int diagonals);
 
 // Two that resist cutting, as type 2. A path of n vertices, 2 sqrt(n) of which, the hubs, have 2 sqrt(n) random
 // neighbours more.
