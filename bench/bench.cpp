@@ -26,7 +26,8 @@ constexpr char usage[] = R"(usage: veldris_bench PROBLEM [TYPE] [OPTION ...]
   PROBLEM         a Matrix Market file, a grid such as 60x60x60 or 1000x1000, or a model on a grid such as C:80x80:
                   L Laplacian (type 2 or -2), S shifted Laplacian, C convection, D coupled pairs, K saddle point;
                   or a graph that resists cutting: hubs:100000, or coupled:1200x400x30, where so many unknowns and
-                  constraints are coupled to 30 %; or band:100000x3, with 3 diagonals on each side of the main one
+                  constraints are coupled to 30 %; or band:100000x3, with 3 diagonals on each side of the main one;
+                  or an optimizer's saddle point of so many unknowns: box:20000, sum:20000 (with 11=1 13=1 21=1)
   TYPE            the matrix type; without it 2 for a grid, and for a file what its header says
   --threads 1,8   one row for each number (default: all threads)
   --seconds S     repeat each numerical phase for so long and take the best time (default 1)
@@ -111,6 +112,8 @@ Problem load(const Request& request) {
     if (std::sscanf(request.name.c_str(), "hubs:%d", &nx) == 1) return hubs(nx);
     if (std::sscanf(request.name.c_str(), "coupled:%dx%dx%d", &nx, &ny, &nz) == 3)
         return coupled_constraints(nx, ny, nz / 100.);
+    if (std::sscanf(request.name.c_str(), "box:%d", &nx) == 1) return box_constraints(nx);
+    if (std::sscanf(request.name.c_str(), "sum:%d", &nx) == 1) return sum_constraints(nx);
     return read_matrix_market(request.name, request.type);
 }
 

@@ -108,6 +108,32 @@ Problem band(int n, int diagonals) {
     return from_entries(2, n, std::move(entries));
 }
 
+Problem box_constraints(int n) {
+    const int slacks = n + 2, constraints = slacks + 2 * n, sums = constraints + 2 * n;
+    std::vector<Entry> entries;
+    for (int i = 0; i < constraints; ++i) entries.push_back({i, i, 1});
+    for (int c = 0; c < 2 * n; ++c) {
+        entries.push_back({c / 2, constraints + c, 1});
+        entries.push_back({n + c % 2, constraints + c, -1});
+        entries.push_back({slacks + c, constraints + c, -1});
+    }
+    for (int i = 0; i < n; ++i) entries.push_back({i, sums + i % 4, 100});
+    return from_entries(-2, sums + 4, std::move(entries));
+}
+
+Problem sum_constraints(int n) {
+    std::mt19937 random(1);
+    std::vector<Entry> entries;
+    for (int c = 0; c < n; ++c) {
+        entries.push_back({c, c, 1e-6});
+        entries.push_back({n + c, n + c, std::pow(10, random() % 8001 / 1000. - 4)});
+        entries.push_back({n + c, 2 * n + c, -1});
+        entries.push_back({c, 2 * n, 1});
+        for (int k = 0; c > 0 && k < 3; ++k) entries.push_back({int(random() % n), 2 * n + c, 1});
+    }
+    return from_entries(-2, 3 * n, std::move(entries));
+}
+
 Problem in_general_storage(const Problem& problem) {
     return from_entries(general_type(problem), problem.n, entries_of(problem));
 }

@@ -21,6 +21,11 @@ Problem band(int n, int diagonals);
 Problem hubs(int n);
 // The graph of [D B'; B C] with D and C diagonal and each entry of B stored with the probability `density`.
 Problem coupled_constraints(int unknowns, int constraints, double density);
+// The saddle points [D 0 A'; 0 S -I; A -I 0] of an optimizer, as type -2: A has a full row, and slacks of weight S.
+// box: n unknowns between two more, and four equations without slacks that each sum every fourth of them.
+Problem box_constraints(int n);
+// sum: n constraints on n light unknowns, with slacks from 1e-4 to 1e4. One holds all unknowns, the others three each.
+Problem sum_constraints(int n);
 
 Problem in_general_storage(const Problem& problem);                     // both triangles, as type 11 or 13
 Problem with_shuffled_rows(const Problem& problem, unsigned seed = 1);  // in general storage
