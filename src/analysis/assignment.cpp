@@ -81,14 +81,14 @@ Assignment assign(const Weights& weights, const Array<double>& column_log, std::
     Draft start{Array<int>(weights.columns, -1), column_log};
     std::ranges::copy(favourite, start.row_of.begin());
     AugmentingPaths paths(weights, start);
-    if (paths.serve_each(patience_for(weights))) return paths.result();
-    if (weights.rows() == weights.columns) {
+    const bool served = paths.serve_each(patience_for(weights));
+    if (served && !paths.leaves_rows_over()) return paths.result();
+    if (!served && weights.rows() == weights.columns) {
         paths.restart(paths.draft());
         serve_together(paths, weights);
-    } else {
+    } else if (!served) {
         paths.restart(solve_as_square(weights, column_log, paths.draft()));
-        // The way back undoes a few pairs if not all rows can have a column, and by rounding errors.
-        while (!paths.serve_each()) paths.restart(paths.draft());
+        paths.serve_each();  // the way back undoes a few pairs if not all rows can have a column
     }
     paths.raise_columns(column_log);
     return paths.result();

@@ -67,20 +67,24 @@ bool AugmentingPaths::take_column(int i, Allowed is_allowed) {
 }
 
 bool AugmentingPaths::serve_each(int64_t patience) {
-    bool complete = true;
     double recent = 0;
-    for (size_t served = 0; served < waiting_.size(); ++served) {
-        if (scanned_ >= patience && recent * double(waiting_.size() - served) > double(patience)) return false;
-        const int64_t before = scanned_;
-        if (!augment(by_row(), {&waiting_[served], 1}, 1)) {
-            complete = false;
-            left_over_[waiting_[served]] = true;
-            // No later path can lead through these columns either; searching them again would take quadratic time.
-            for (int j : reached_) columns_[j].distance = -infinite;
+    for (bool fits = false; !fits;) {
+        fits = true;
+        for (size_t served = 0; served < waiting_.size(); ++served) {
+            if (scanned_ >= patience && recent * double(waiting_.size() - served) > double(patience)) return false;
+            const int64_t before = scanned_;
+            if (!augment(by_row(), {&waiting_[served], 1}, 1)) {
+                left_over_[waiting_[served]] = true;
+                // No later path can lead through these columns either; searching them again would take quadratic time.
+                // They miss the shifts that follow, though, so that the scaling may not fit at the end.
+                for (int j : reached_) columns_[j].distance = -infinite;
+                fits = false;
+            }
+            recent += (double(scanned_ - before) - recent) / remembered_searches;
         }
-        recent += (double(scanned_ - before) - recent) / remembered_searches;
+        if (!fits) restart(draft());
     }
-    return complete;
+    return true;
 }
 
 bool AugmentingPaths::serve_together(bool thorough) {

@@ -3,6 +3,7 @@
 // leads from a free row to a free column and takes every second column on its way from the row that holds it.
 #pragma once
 
+#include <algorithm>
 #include <limits>
 #include <span>
 
@@ -40,9 +41,10 @@ public:
     AugmentingPaths(const Weights& weights, const Draft& start);
     void restart(const Draft& start);
 
-    // Searches for one row after the other, unless the rest would look at many more entries than `patience`. Returns
-    // whether each has found a column. If one is left over, the scaling no longer fits, and a restart has to mend it.
+    // Searches for one row after the other, until each has a column or is left over. Gives up, and returns false, if
+    // the rest would look at many more entries than `patience`.
     bool serve_each(int64_t patience = unlimited);
+    bool leaves_rows_over() const { return std::ranges::find(left_over_, char(true)) != left_over_.end(); }
 
     // Searches for all rows at once, and in turn from the free columns, until no path is left. Gives up if it is not
     // `thorough` and would need many rounds. Needs a square matrix: in another one, columns that stay free must keep
@@ -69,7 +71,6 @@ private:
     };
 
     Direction by_row() { return {weights_, rows_, columns_}; }
-    double slack(int i, const Weights::Entry& e) const { return -(e.weight + columns_[e.column].log + rows_[i].log); }
     template <class Allowed>
     bool take_column(int i, Allowed is_allowed);
     bool serve(const Weights& by_column, Array<int> rows, bool thorough);
