@@ -10,6 +10,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "common/files.hpp"
 #include "entry/diag.hpp"
 #include "entry/parchk.hpp"
 #include "entry/solver.hpp"
@@ -27,20 +28,18 @@ DumpKind coordinates{"VELDRIS_WRITE_MTX", "mat-veldris", "mtx"};
 DumpKind leading_block{"VELDRIS_WRITE_MAT_SCHUR", "mat-veldris-schur", "iajaa"};
 DumpKind solution{"VELDRIS_WRITE_SOL", "sol-veldris", "iajaa"};
 
+std::array<char, 128> next_name(DumpKind& kind, const Call& call) {
+    const char* prefix = std::getenv("VELDRIS_WRITE_PREFIX");
+    std::array<char, 128> name;
+    std::snprintf(name.data(), name.size(), "%.31s_%03d-phase-%02d.%s", prefix ? prefix : kind.prefix, kind.files++,
+                  call.phase, kind.extension);
+    return name;
+}
+
 class DumpFile {
 public:
-    DumpFile(DumpKind& kind, const Call& call) : width_(call.doubles_per_value()) {
-        const char* prefix = std::getenv("VELDRIS_WRITE_PREFIX");
-        char name[128];
-        std::snprintf(name, sizeof name, "%.31s_%03d-phase-%02d.%s", prefix ? prefix : kind.prefix, kind.files++,
-                      call.phase, kind.extension);
-        file_ = std::fopen(name, "w");
-    }
-    ~DumpFile() {
-        if (file_) std::fclose(file_);
-    }
-    DumpFile(const DumpFile&) = delete;
-    DumpFile& operator=(const DumpFile&) = delete;
+    DumpFile(DumpKind& kind, const Call& call)
+        : file_(next_name(kind, call).data(), "w"), width_(call.doubles_per_value()) {}
 
     explicit operator bool() const { return file_; }
 
@@ -71,8 +70,8 @@ private:
         std::fprintf(file_, "%32s%s", text, end);
     }
 
-    std::FILE* file_;
-    int width_;
+    const TextFile file_;
+    const int width_;
 };
 
 bool has_values(const Call& call) { return std::abs(call.phase % 10) >= 2; }

@@ -6,6 +6,8 @@
 
 #include <cerrno>
 
+#include "common/files.hpp"
+
 namespace veldris {
 namespace {
 
@@ -18,7 +20,7 @@ static_assert(sizeof(off_t) == sizeof(int64_t));
 ScratchFile::ScratchFile(const FileName& name) : name_(name) {
     for (int attempt = 1; descriptor_ < 0; ++attempt) {
         if (unlink(name.data()) != 0 && errno != ENOENT) fail("create");
-        descriptor_ = open(name.data(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        descriptor_ = open_file(name.data(), O_RDWR | O_CREAT | O_EXCL);
         const bool may_try_again = (errno == EEXIST || errno == EINTR) && attempt < most_attempts;
         if (descriptor_ < 0 && !may_try_again) fail("create");
     }
@@ -29,6 +31,7 @@ ScratchFile::~ScratchFile() {
 }
 
 void ScratchFile::write(std::span<const char> bytes, int64_t offset) const {
+    const SizeLimitFails limit;
     for (size_t done = 0; done < bytes.size();) {
         const ssize_t count = pwrite(descriptor_, &bytes[done], bytes.size() - done, offset + done);
         if (count == 0) errno = ENOSPC;

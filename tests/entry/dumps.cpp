@@ -1,4 +1,6 @@
 // The files that environment variables ask for.
+#include <sys/resource.h>
+
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -155,6 +157,19 @@ TEST_F(Dumps, StayInsideCompactColumns) {
                         ElementsAre(Pair(testing::_, testing::EndsWith(lines({4, 0}))), Pair(testing::_, lines({0}))));
         }
     }
+}
+
+TEST_F(Dumps, ThatGrowTooLargeChangeNothing) {
+    ask_for("MAT");
+    Solver solver(grid(2, 40, 40));
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit low{1000, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &low);
+    const bool solved = solves(solver, 13);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_TRUE(solved);
+    for (const auto& [name, text] : take_files()) EXPECT_EQ(text.size(), 1000) << name;
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // Phase -22: its values, how it keeps the factor, and what it refuses.
 #include <sys/resource.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -297,11 +296,9 @@ TEST(Inverse, ChangesNothingIfItsFilesCannotBeWritten) {
     rlimit usual;
     getrlimit(RLIMIT_FSIZE, &usual);
     const rlimit small{1000, usual.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     const int error = solver.call(-22);
     setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, handler);
     EXPECT_EQ(error, -4);
 
     EXPECT_EQ(solver.problem.a, grid(11, 12, 12).a);

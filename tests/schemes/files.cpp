@@ -1,8 +1,9 @@
 // The files of a factor out of core: what they hold, who else may use their names, and how they fail.
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -138,6 +139,20 @@ TEST_F(Files, StayWithTheirFactorWhoeverTakesTheirNames) {
     EXPECT_TRUE(names_in(".").empty());
 }
 
+TEST_F(Files, ReceiveNothingThatIsPrintedIntoClosedStreams) {
+    const pid_t child = fork();
+    if (child == 0) {
+        for (int stream : {0, 1, 2}) close(stream);
+        Solver solver(grid(-2, 30, 30));
+        solver.iparam(50) = solver.message_level = 1;
+        const bool solved = solver.call(12) == 0 && solves(solver, 33);
+        _exit(solved ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
 TEST_F(Files, ThatFailAreNamedWithTheReasonAndTheHandleRecovers) {
     Solver solver(grid(-2, 14, 14, 14), 4);
     solver.iparam(50) = 2;
@@ -162,7 +177,6 @@ TEST_F(Files, ThatFailAreNamedWithTheReasonAndTheHandleRecovers) {
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit low{10'001, limit.rlim_max};
-    std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &low);
     const std::string full = complaint_of(22);
     setrlimit(RLIMIT_FSIZE, &limit);

@@ -3,6 +3,7 @@
 
 #include "analysis/exported/utility.hpp"
 #include "common/export.hpp"
+#include "common/files.hpp"
 
 namespace veldris {
 
@@ -91,14 +92,13 @@ bool starts_are_sound(const ZEPHVELD_smat& a) {
 }
 
 void save(const char* name, pint n, const pint* ia, const pint* ja, const double* values, long shift) {
-    std::FILE* file = std::fopen(name, "w");
+    const TextFile file(name, "w");
     if (!file) return;
     const pint entries = ia[0] == 0 ? ia[n] : ia[n] - 1;
     std::fprintf(file, "%d\n%d\n", n, entries);
     for (pint i = 0; i <= n; ++i) std::fprintf(file, "%ld\n", ia[i] + shift);
     for (pint k = 0; k < entries; ++k) std::fprintf(file, "%ld\n", ja[k] + shift);
     for (pint k = 0; k < entries; ++k) std::fprintf(file, "%24.16e\n", values ? values[k] : 1.0);
-    std::fclose(file);
 }
 
 }  // namespace

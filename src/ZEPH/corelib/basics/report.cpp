@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/export.hpp"
+#include "common/files.hpp"
 #include "common/inherited.hpp"
 
 int _zeph_debug_level = 1;
@@ -15,12 +16,11 @@ namespace {
 constexpr char log_file[] = "./veldris-ml.out";
 
 void append(const char* prefix, const char* format, va_list arguments, const char* suffix) {
-    std::FILE* file = std::fopen(log_file, "a");
-    std::FILE* out = file ? file : stderr;
+    const TextFile file(log_file, "a");
+    std::FILE* const out = file ? file : stderr;
     std::fputs(prefix, out);
     std::vfprintf(out, format, arguments);
     std::fputs(suffix, out);
-    if (file) std::fclose(file);
 }
 
 }  // namespace
@@ -65,10 +65,7 @@ void Source::debug(const char* format, ...) const {
 
 void clear_log() {
     std::remove(log_file);
-    if (std::FILE* file = std::fopen(log_file, "w"))
-        std::fclose(file);
-    else
-        std::printf("Error while opening file %s", log_file);
+    if (!TextFile(log_file, "w")) std::printf("Error while opening file %s", log_file);
 }
 
 void give_up(Ending ending, const char* text) {

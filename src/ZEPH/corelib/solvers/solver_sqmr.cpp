@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "ZEPH/corelib/solvers/krylov.hpp"
+#include "common/files.hpp"
 
 namespace veldris::zeph {
 namespace {
@@ -344,7 +345,7 @@ int solve_qmrpack(const smat*, vec*, const vec*, precon*, int, solver*, double) 
 
 int vec_save_debug(const vec* v, int is_complex, const char* path) {
     here.require(!is_complex || v->is_complex, "v->is_complex == 1");
-    std::FILE* file = std::fopen(path, "w");
+    TextFile file(path, "w");
     if (!file) {
         log_error("Could not open %s. \n", path);
         return 1;
@@ -354,6 +355,6 @@ int vec_save_debug(const vec* v, int is_complex, const char* path) {
         if (part == 1) std::fputs(" complex values \n", file);
         for (size_t i = 0; i < v->n; ++i) std::fprintf(file, "%24.16e\n", v->v[parts * i + part]);
     }
-    if (std::fclose(file) != 0) log_error("Could not close %s.", path);
+    if (!file.close()) log_error("Could not close %s.", path);
     return 1;
 }
