@@ -25,7 +25,11 @@ void ask_for_huge_pages(void* memory, size_t bytes) {
 
 Ledger::Ledger() : outer_(open_ledger) { open_ledger = this; }
 
-Ledger::~Ledger() { open_ledger = outer_; }
+// After a failure the outer ledger is asked for the name.
+Ledger::~Ledger() {
+    open_ledger = outer_;
+    if (outer_) outer_->name_ = name_;
+}
 
 void Ledger::book_as(Allocation name) {
     if (open_ledger) open_ledger->name_ = name;
@@ -34,8 +38,7 @@ void Ledger::book_as(Allocation name) {
 void Ledger::book(int64_t change_in_kilobytes) {
     Ledger* ledger = open_ledger;
     if (!ledger) return;
-    // Memory from before the ledger was opened may be freed too; it was never booked.
-    ledger->held_ = std::max<int64_t>(0, ledger->held_ + change_in_kilobytes);
+    ledger->held_ += change_in_kilobytes;
     ledger->peak_ = std::max(ledger->peak_, ledger->held_);
 }
 

@@ -34,7 +34,8 @@ struct OutOfMemory : std::bad_alloc {
 
 constexpr int64_t kilobytes(size_t bytes) { return 1 + int64_t(bytes / 1024); }
 
-// Counts what this thread allocates and frees from its construction to its destruction.
+// Counts what this thread allocates and frees from its construction to its destruction. An inner ledger counts in place
+// of the outer one.
 class Ledger {
 public:
     Ledger();
@@ -49,7 +50,7 @@ public:
     static void book(int64_t change_in_kilobytes);
 
     Allocation name() const { return name_; }
-    int64_t held_kilobytes() const { return held_; }
+    int64_t held_kilobytes() const { return held_; }  // negative if more was freed, from earlier times
     int64_t peak_kilobytes() const { return peak_; }
 
 private:

@@ -65,12 +65,14 @@ private:
     void release_factor() {
         if (!solver_) return clear_memory_counts(call_.iparam);
         check_factor_number(call_, *solver_);
+        const NumericalMemory memory(*solver_);
         solver_->release_factor(call_.matrix_number);
         solver_->mem_peak_kb = solver_->mem_kept_kb = solver_->mem_fact_kb = 0;
     }
 
     void invert() {
         check_inversion(call_, solver_);
+        const NumericalMemory memory(*solver_);
         status_ = run_selected_inversion(call_, *solver_);
     }
 
@@ -91,8 +93,9 @@ private:
 
         const Request request{call_, *settings_, *solver_, ledger_, journal_};
         if (call_.analyses()) run_analysis(request);
-        analysis_kilobytes_ = ledger_.held_kilobytes();
-        if (call_.phase != VELDRIS_ANALYSE) run_factorization_and_solve(request);
+        if (call_.phase == VELDRIS_ANALYSE) return;
+        const NumericalMemory memory(*solver_);
+        run_factorization_and_solve(request);
     }
 
     // For a caller that has switched the shortcut off, lacks an array, or wants more than the shortcut can do.
@@ -127,9 +130,10 @@ private:
     }
 
     void note_lack_of_memory(size_t bytes) {
+        const int64_t numerical = solver_ ? solver_->numerical_kilobytes() : 0;
         fault_ = {.failure{Error::memory, -100 * int(ledger_.name())},
                   .bytes = int64_t(bytes),
-                  .kilobytes = ledger_.held_kilobytes() + kilobytes(bytes)};
+                  .kilobytes = ledger_.held_kilobytes() + numerical + kilobytes(bytes)};
         if (solver_) return;  // its record counts the memory
         clear_memory_counts(call_.iparam);
         call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = saturated(fault_.kilobytes);
@@ -181,17 +185,16 @@ private:
             call_.set_dparam(VELDRIS_DPARAM_RELATIVE_RESIDUAL, timing.stamp);
     }
 
-    // The analysis has stored its own counts, unless it failed. A new factor starts iparam(17) afresh; work arrays add
-    // to it when they grow.
+    // The analysis has stored its own counts, unless it failed. Its estimate of iparam(17) stands until there is a
+    // factor, or memory was lacking for one.
     void store_memory() {
         if (!call_.iparam) return;
-        const int64_t held = std::max(ledger_.held_kilobytes(), fault_.kilobytes);
-        if (!analysis_kilobytes_ && call_.analyses()) {
-            solver_->mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), held));
-        } else if (analysis_kilobytes_ && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
-            const int64_t added = std::max<int64_t>(held - *analysis_kilobytes_, 0);
-            const int64_t before = journal_.factor_is_new ? journal_.stretches_kilobytes : solver_->mem_fact_kb;
-            solver_->mem_fact_kb = saturated(before + added);
+        if (call_.analyses() && !solver_->structure()) {
+            solver_->mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), fault_.kilobytes));
+        } else if (call_.phase > 0 && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
+            const int64_t lacking = fault_.failure.error == Error::memory ? kilobytes(fault_.bytes) : 0;
+            const int64_t wanted = solver_->numerical_kilobytes() + lacking;
+            if (wanted > 0) solver_->mem_fact_kb = saturated(wanted);
         }
         call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = solver_->mem_peak_kb;
         call_.iparam[VELDRIS_IPARAM_KEPT_MEMORY] = solver_->mem_kept_kb;
@@ -203,8 +206,7 @@ private:
     Solver* solver_;
     const double start_;
     Ledger ledger_;
-    std::optional<Settings> settings_;           // once the scalars are accepted
-    std::optional<int64_t> analysis_kilobytes_;  // what the ledger held when the numerical steps began
+    std::optional<Settings> settings_;  // once the scalars are accepted
     Journal journal_;
     Fault fault_{};
     int status_ = 0;

@@ -119,7 +119,9 @@ void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes,
     if (!slot || !all_given(supernodes, values, supernode_starts, column_starts, list_starts, rows, order)) return;
     if (slot->type != MatrixType::real_structurally_symmetric && slot->type != MatrixType::real_definite) return;
     const Analysis& analysis = *analysis_of(handle);
-    const std::lock_guard lock(Solver::of(static_cast<void**>(handle))->record_lock);
+    Solver& solver = *Solver::of(static_cast<void**>(handle));
+    const std::lock_guard lock(solver.record_lock);
+    const NumericalMemory memory(solver);
     if (!slot->panels) unless_out_of_memory([&] { slot->panels.emplace(analysis, slot->factor); });
     if (!slot->panels) return;
 

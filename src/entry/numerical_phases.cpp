@@ -93,7 +93,6 @@ private:
         slot_.type = call_.type();
         slot_.unreadable = false;
         slot_.step_limit = Slot::fresh_step_limit;
-        const size_t bytes_before = slot_.factor.values.bytes();
         try {
             const std::optional<Scaling> renewed = renew_scaling();
             slot_.seconds = request_.journal.time(
@@ -106,9 +105,6 @@ private:
         }
         store_factor();
         if (slot_.panels && !slot_.factor.in_files()) slot_.panels->refresh(analysis_, slot_.factor);
-        request_.journal.factor_is_new = slot_.factor.values.bytes() != bytes_before;
-        if (slot_.factor.in_files())
-            request_.journal.stretches_kilobytes = kilobytes(stretches_bytes(analysis_, slot_.factor.kind));
         if (settings.return_order == 1 && call_.type() == MatrixType::real_indefinite)
             return_order(analysis_.n - analysis_.schur);
     }
@@ -117,7 +113,7 @@ private:
         const Matrix matrix = call_.matrix();
         factorize(analysis_, matrix, scaling, options, request_.solver.workspace, slot_.factor);
         if (!slot_.factor.doubtful) return;
-        BorrowedWork work(request_.solver);
+        BorrowedWork work(request_.solver, slot_.factor);
         if (confirms_inertia(matrix, factorized(), solving_.options.threads, work->solves, work->refinement)) return;
         options.after_doubt = true;
         factorize(analysis_, matrix, scaling, options, request_.solver.workspace, slot_.factor);
@@ -176,7 +172,7 @@ private:
                               (solving_.correction_steps != 0 || iparam_[VELDRIS_IPARAM_PERTURBED_PIVOTS] > 0);
         if (iterates || corrects) check_matrix();
 
-        BorrowedWork work(request_.solver);
+        BorrowedWork work(request_.solver, slot_.factor);
         const int length = solving_.options.partial >= 2 ? analysis_.marked : analysis_.n;
         const size_t bytes = sizeof(double) * call_.doubles_per_value() * length * call_.columns;
         const void* b = call_.b;

@@ -12,8 +12,6 @@ namespace veldris {
 struct Journal {
     std::array<std::optional<double>, step_count> seconds;
     bool factorized = false;
-    bool factor_is_new = false;               // its memory is
-    int64_t stretches_kilobytes = 0;          // that a factorization out of core held while it ran
     std::optional<PivotTally> pivots;         // of the factor that was made or used, as the caller is told
     std::optional<double> relative_residual;  // if residuals were corrected
     int correction_steps = 0;

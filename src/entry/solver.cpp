@@ -140,15 +140,25 @@ void Solver::share_analysis_of(void** source_handle, void** handle) {
 }
 
 void Solver::release_analysis(void** handle) {
+    const Ledger of_earlier_calls;
     for (int number = 1; number <= capacity(); ++number) release_factor(number);
     workspace = {};
     spare_work_ = {};
+    numerical_kilobytes_ = 0;
     structure_ = nullptr;
     shown_matching_ = Array<int>();
     shown_scaling_ = Array<double>();
     update_handle(handle);
     reset_record();
     call_count(handle).store(1, std::memory_order_relaxed);
+}
+
+int64_t Solver::numerical_kilobytes() const {
+    int64_t for_a_while = 0;
+    for (const Slot& slot : slots_)
+        if (slot.factor.in_files())
+            for_a_while = std::max(for_a_while, kilobytes(stretches_bytes(structure_->analysis, slot.factor.kind)));
+    return numerical_kilobytes_ + for_a_while;
 }
 
 const Analysis* analysis_of(void* handle) {

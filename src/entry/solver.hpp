@@ -76,12 +76,16 @@ public:
     // With all factors and work arrays; the handle stays set up.
     void release_analysis(void** handle);
 
+    // What its factors and work arrays take. Out of core, that includes what each call needs for a while.
+    int64_t numerical_kilobytes() const;
+
     Settings settings;  // of the last analysis or factorization
     FactorWorkspace workspace;
     mutable std::mutex record_lock;
 
 private:
     friend class BorrowedWork;
+    friend class NumericalMemory;
     explicit Solver(int capacity);
     static void* operator new(size_t bytes) { return allocate_bytes(bytes); }
     static void operator delete(void* memory, size_t bytes) { free_bytes(memory, bytes); }
@@ -99,13 +103,27 @@ private:
     std::unique_ptr<zeph::KeptPreconditioner> preconditioner_;
     SolveWork spare_work_;
     std::atomic<bool> spare_taken_{false};
+    std::atomic<int64_t> numerical_kilobytes_{0};
 };
 
-// The handle's work arrays, or new ones while another solve has those.
+// Whatever the handle gains or gives back while one lives counts as memory of its factors and work arrays.
+class NumericalMemory {
+public:
+    explicit NumericalMemory(Solver& solver) : solver_(solver) {}
+    ~NumericalMemory() { solver_.numerical_kilobytes_ += ledger_.held_kilobytes(); }
+
+private:
+    Solver& solver_;
+    const Ledger ledger_;
+};
+
+// The handle's work arrays, or new ones while another solve has those. They can be larger than x, so that a handle
+// whose factor lies in files to save memory keeps none.
 class BorrowedWork {
 public:
-    explicit BorrowedWork(Solver& solver)
-        : solver_(solver), borrowed_(!solver.spare_taken_.exchange(true, std::memory_order_acquire)) {}
+    BorrowedWork(Solver& solver, const Factor& factor)
+        : solver_(solver),
+          borrowed_(!factor.in_files() && !solver.spare_taken_.exchange(true, std::memory_order_acquire)) {}
     ~BorrowedWork() {
         if (borrowed_) solver_.spare_taken_.store(false, std::memory_order_release);
     }

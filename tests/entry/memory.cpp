@@ -3,7 +3,9 @@
 
 #include <atomic>
 #include <numeric>
+#include <random>
 #include <set>
+#include <sstream>
 
 #include "caller.hpp"
 #include "factor/problems.hpp"
@@ -254,6 +256,55 @@ TEST(Memory, IsReportedAsItIsHeld) {
         }
 }
 
+// Several factors, new value kinds, wrong values, lack of memory, releases and inversions, in any order.
+TEST(Memory, IsReportedAsItIsHeldAfterAnySequenceOfCalls) {
+    const struct {
+        Problem problem;
+        Entries entries;
+    } scenarios[] = {
+        {grid(-2, 12, 12, 12), {}},
+        {grid(-2, 12, 12, 12), {{4, -61}}},
+        {grid(11, 12, 12, 12), {{8, 2}}},
+        {grid(2, 12, 12, 12), {}},
+    };
+    std::mt19937 random(1);
+    const auto among = [&](std::initializer_list<int> choices) { return choices.begin()[random() % choices.size()]; };
+    for (const auto& [problem, entries] : scenarios) {
+        Solver solver(problem, 4);
+        set(solver, entries);
+        solver.max_fac_store = 3;
+        ASSERT_EQ(solver.call(11), 0);
+        int64_t held = 0;
+        std::ostringstream calls;
+        for (int round = 0; round < 150 && !HasFailure(); ++round) {
+            solver.matrix_number = among({1, 2, 3});
+            solver.iparam(29) = among({0, 0, 1});
+            solver.iparam(36) = among({0, 1});
+            solver.problem.a = problem.a;
+            const int phase = among({22, 22, 23, 33, 33, 0, -22}), columns = among({1, 1, 30});
+            const int failing = among({-1, -1, -1, 0, 1, 2, 3, 5, 8});
+            if (phase == 22 && among({0, 0, 1})) solver.problem.a[7] = NAN;
+            Arguments arguments(solver, phase);
+            Vector b = random_vector(problem, columns), x(b.size());
+            arguments.columns = columns;
+            arguments.b = b.data();
+            arguments.x = among({0, 1}) ? b.data() : x.data();
+            output_of([&] {
+                const int64_t before = bytes_held;
+                if (failing < 0)
+                    arguments.call();
+                else
+                    with_failing_allocation(failing, [&] { arguments.call(); });
+                held += bytes_held - before;
+            });
+            calls << ' ' << phase << " of " << solver.matrix_number << ": " << arguments.error_value << ';';
+            if (phase <= 0 || arguments.error_value == -2) continue;
+            EXPECT_NEAR(solver.iparam(17), held / 1024., 0.02 * held / 1024 + 8)
+                << "type " << problem.type << calls.str();
+        }
+    }
+}
+
 TEST(Memory, OfASecondAttemptAndOfTrialSolvesIsReported) {
     for (const bool doubtful : {false, true}) {
         Solver solver(doubtful ? control_problem(100) : marching_problem(100, 100));
@@ -286,6 +337,23 @@ TEST(Memory, OutOfCoreHoldsItsStretchesOnlyDuringACallAndReportsThem) {
         EXPECT_NEAR(estimate, peak, 0.1 * peak);
         EXPECT_NEAR(solver.iparam(17), peak, 0.1 * peak);
     }
+
+    const int reported = solver.iparam(17);
+    const int64_t held = bytes_held;
+    {
+        arguments.columns = 300;
+        Vector b = random_vector(solver.problem, 300);
+        arguments.b = arguments.x = b.data();
+        solver.iparam(8) = 1;
+        ASSERT_EQ(arguments.call(), 0);
+        EXPECT_EQ(solver.iparam(17), reported);
+    }
+    EXPECT_EQ(bytes_held, held);
+
+    solver.problem.a[0] = NAN;
+    EXPECT_EQ(solver.call(22), -4);
+    EXPECT_LE(bytes_held, held);
+    EXPECT_NEAR(solver.iparam(17), (held - before) / 1024., 0.05 * reported);
 }
 
 }  // namespace
