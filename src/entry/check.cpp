@@ -30,6 +30,11 @@ constexpr Complaint not_a_permutation {1300, "perm is not a permutation; first e
 constexpr Complaint marks_beside_schur{1301, "A partial solve with a Schur block must mark exactly the last %d indices"};
 constexpr Complaint cannot_rescale    {1400, "[VELDRIS] *** Input check: iparam(21) %d matrix_type %d are incompatible"};
 constexpr Complaint factor_inverted   {1500, "Phase -22 has overwritten the factor of matrix_number %d; factorize again"};
+constexpr Complaint not_factorized    {1501, "Phase -22 needs a factor, and matrix_number %d has none"};
+constexpr Complaint no_such_number    {1502, "Phase -22 needs a matrix_number from 1 to %d, not %d"};
+constexpr Complaint factor_is_stale   {1503, "The factor of matrix_number %d is of older values; factorize with iparam(4) 0"};
+constexpr Complaint factor_in_files   {1504, "Phase -22 cannot invert a factor out of core; analyse with iparam(50) 0"};
+constexpr Complaint inverse_with_schur{1505, "Phase -22 cannot invert a factor with a Schur block; analyse with iparam(38) 0"};
 constexpr Complaint not_iterative     {1600, "[VELDRIS] *** Input check: iparam(32) 1 matrix_type %d are incompatible"};
 constexpr Complaint not_when_iterating{1601, "[VELDRIS] *** Input check: iparam(32) 1 iparam(%d) %d are incompatible"};
 constexpr Complaint not_a_number      {1602, "[VELDRIS] *** Input check: dparam(%d) is not a number"};
@@ -141,13 +146,17 @@ void check_factor_number(const Call& call, const Solver& solver) {
 
 void check_inversion(const Call& call, const Solver* solver) {
     if (!is_matrix_type(call.mtype)) throw unknown_type.with(call.mtype);
-    if (!solver) throw out_of_sequence;
-    check_factor_number(call, *solver);
+    if (!solver) throw not_factorized.with(call.matrix_number);
+    if (call.matrix_number < 1 || call.matrix_number > solver->capacity())
+        throw no_such_number.with(solver->capacity(), call.matrix_number);
     const Slot& slot = solver->slot(call.matrix_number);
-    if (!slot.valid() || slot.stale || slot.factor.in_files()) throw out_of_sequence;
+    check_not_inverted(call, slot);
+    if (!slot.valid()) throw not_factorized.with(call.matrix_number);
+    if (slot.stale) throw factor_is_stale.with(call.matrix_number);
+    if (slot.factor.in_files()) throw factor_in_files;
 
     const Analysis& analysis = solver->structure()->analysis;
-    if (analysis.schur > 0) throw out_of_sequence;
+    if (analysis.schur > 0) throw inverse_with_schur;
     if (std::abs(call.mtype) != std::abs(int(slot.type))) throw type_changed.with(call.mtype, int(slot.type));
     if (call.n != analysis.n) throw size_changed.with(call.n, analysis.n);
     require_pointers(call.iparam);

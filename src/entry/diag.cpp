@@ -6,6 +6,8 @@
 
 #include "common/failure.hpp"
 #include "common/threads.hpp"
+#include "entry/check.hpp"
+#include "entry/messages.hpp"
 #include "entry/parchk.hpp"
 #include "entry/solver.hpp"
 
@@ -81,15 +83,22 @@ struct Diagonal {
     }
 };
 
+// Returns the first row whose entry is not on the diagonal. Nothing has changed then.
 template <class V>
 int invert(const Pattern& pattern, V* a) {
-    if (first_off_diagonal_row(pattern)) return int(Error::input);
-    std::transform(a, a + pattern.n, a, [](V v) { return 1. / v; });
-    return 0;
+    const int row = first_off_diagonal_row(pattern);
+    if (row == 0) std::transform(a, a + pattern.n, a, [](V v) { return 1. / v; });
+    return row;
 }
 
 // Also in phases that exist for no other matrix, such as 3 and 43.
 bool shortcut_solves(const Call& call) { return call.phase % 10 == 3; }
+
+bool has_arguments(const Call& call) {
+    if (!is_matrix_type(call.mtype)) return false;
+    if (call.phase == VELDRIS_ANALYSE) return true;
+    return call.a && call.ja && (!shortcut_solves(call) || (call.b && call.x && call.columns >= 1));
+}
 
 bool transpose_differs(const Call& call) {
     return call.transposes() && call.ja && first_off_diagonal_row(call.pattern());
@@ -109,19 +118,21 @@ int or_memory_error(Run run) {
 
 bool is_diagonal(const Call& call) {
     if (call.n < 1 || !call.ia) return false;
+    if (call.ia[0] != 1) return false;  // with indices from 0, the last row start is the same for n + 1 entries
     // The scan comes first because it stops inside ia even if n is too large.
     return !first_irregular_row(call.pattern()) || (size_is_credible(call) && call.ia[call.n] == call.n + 1);
 }
 
-bool has_diagonal_arguments(const Call& call) {
-    if (!is_matrix_type(call.mtype)) return false;
-    if (call.phase == VELDRIS_ANALYSE) return true;
-    return call.a && call.ja && (!shortcut_solves(call) || (call.b && call.x && call.columns >= 1));
-}
+DiagonalWay diagonal_way(const Call& call) {
+    if (!is_diagonal(call)) return DiagonalWay::none;
+    if (!has_arguments(call)) return DiagonalWay::complain;
+    if (call.phase == VELDRIS_SELECTED_INVERSE) return DiagonalWay::invert;
+    if (!shortcut_solves(call)) return DiagonalWay::divide;
 
-bool needs_factor(const Call& call) {
-    if (!shortcut_solves(call)) return false;
-    return call.iparam[VELDRIS_IPARAM_STAGE] != 0 || call.asks_compact_columns() || transpose_differs(call);
+    const bool wants_one_stage = call.iparam[VELDRIS_IPARAM_STAGE] != 0;  // the others must not divide again
+    const bool has_short_columns = call.asks_compact_columns();
+    if (wants_one_stage || has_short_columns || transpose_differs(call)) return DiagonalWay::factorize;
+    return DiagonalWay::divide;
 }
 
 void mark_as_diagonal(const Call& call) {
@@ -142,10 +153,16 @@ int run_diagonal(const Call& call, bool solves) {
 }
 
 int take_diagonal_shortcut(const Call& call) {
-    const int error = or_memory_error([&] {
-        const int row = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call, shortcut_solves(call));
-        return row && call.solves() && !call.analyses() ? int(Error::silent_input) : row;
-    });
+    int error = 0;
+    try {
+        error = call.phase == VELDRIS_ANALYSE ? 0 : run_diagonal(call, shortcut_solves(call));
+        if (error) report_complaint(call, unusable_diagonal(error));
+        if (error && call.solves() && !call.analyses()) error = int(Error::silent_input);
+    } catch (const OutOfMemory& lack) {
+        error = report_fault(call, {.failure{Error::memory, -100 * int(Allocation::local_integers)},
+                                    .bytes = int64_t(lack.bytes),
+                                    .kilobytes = kilobytes(lack.bytes)});
+    }
     mark_as_diagonal(call);
     int* iparam = call.iparam;
     iparam[VELDRIS_IPARAM_PEAK_MEMORY] = iparam[VELDRIS_IPARAM_KEPT_MEMORY] = iparam[VELDRIS_IPARAM_FACTOR_MEMORY] = 0;
@@ -156,10 +173,12 @@ int take_diagonal_shortcut(const Call& call) {
 }
 
 int invert_diagonal(const Call& call) {
-    const int error = first_irregular_row(call.pattern()) ? int(Error::input)
-                      : is_real(call.type())              ? invert(call.pattern(), static_cast<double*>(call.a))
-                                                          : invert(call.pattern(), static_cast<Complex*>(call.a));
-    return error && call.message_level == 0 ? int(Error::silent_input) : error;
+    int row = first_irregular_row(call.pattern());
+    if (row == 0)
+        row = is_real(call.type()) ? invert(call.pattern(), static_cast<double*>(call.a))
+                                   : invert(call.pattern(), static_cast<Complex*>(call.a));
+    if (row == 0) return 0;
+    return call.message_level == 0 ? int(Error::silent_input) : report_complaint(call, unusable_diagonal(row));
 }
 
 }  // namespace veldris
@@ -187,10 +206,10 @@ void c_diag_veldris_(const int* n, const int* columns, const int* ia, const int*
 
 void diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, void*, void*, int* error,
                        const int*, const int*, int*, int*) {
-    *error = invert({*n, ia, ja}, a);
+    *error = invert({*n, ia, ja}, a) ? int(Error::input) : 0;
 }
 
 void c_diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, void* a, void*, void*, int* error,
                          const int*, const int*) {
-    *error = invert({*n, ia, ja}, static_cast<Complex*>(a));
+    *error = invert({*n, ia, ja}, static_cast<Complex*>(a)) ? int(Error::input) : 0;
 }

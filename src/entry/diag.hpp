@@ -8,12 +8,16 @@ namespace veldris {
 
 // By the counts alone.
 bool is_diagonal(const Call& call);
-// Whether the call has all that its phase needs here; if not, it is for the input check to complain.
-bool has_diagonal_arguments(const Call& call);
 
-// Dividing b by the entries is no answer to a solve that wants one stage, compact columns, or the transpose of a
-// permuted diagonal.
-bool needs_factor(const Call& call);
+// How such a matrix is dealt with.
+enum class DiagonalWay {
+    none,       // it is no such matrix
+    complain,   // the phase lacks an argument: the input check says so
+    invert,     // in place
+    divide,     // b by the entries; before a solve they are only looked at
+    factorize,  // and solve in passing, as any matrix
+};
+DiagonalWay diagonal_way(const Call& call);
 
 // Tests the rows, counts, and solves if asked to. Returns 0, or i if row i does not have one entry in a column of its
 // own, or -i if that entry is zero.

@@ -30,7 +30,7 @@ public:
         try {
             dispatch();
         } catch (const Complaint& complaint) {
-            fault_ = {.failure{Error::input, complaint.code}, .complaint = complaint};
+            fault_ = fault_of(complaint);
         } catch (const Failure& failure) {
             fault_ = {.failure = failure};
         } catch (const FileFailure& file) {
@@ -84,7 +84,8 @@ private:
             Solver::count_call(call_.handle);
         }
         check_scalars(call_, solver_);
-        if (diagonal_ == Diagonal::apart && is_diagonal(call_)) return solve_diagonal();
+        const DiagonalWay way = diagonal_ == Diagonal::apart ? diagonal_way(call_) : DiagonalWay::none;
+        if (way != DiagonalWay::none) return solve_diagonal(way);
 
         if (!solver_) solver_ = &Solver::set_up(call_.handle, call_.max_fac_store);
         settings_ = read_settings(call_, solver_->structure() ? &solver_->settings : nullptr);
@@ -98,10 +99,10 @@ private:
         run_factorization_and_solve(request);
     }
 
-    // For a caller that has switched the shortcut off, lacks an array, or wants more than the shortcut can do.
-    void solve_diagonal() {
-        require_pointers(has_diagonal_arguments(call_));
-        const bool divides = !needs_factor(call_);
+    // What the shortcut has left, or all if the caller has switched it off.
+    void solve_diagonal(DiagonalWay way) {
+        require_pointers(way != DiagonalWay::complain);
+        const bool divides = way == DiagonalWay::divide;
         if (!divides) check_phase_has_steps(call_);
         mark_as_diagonal(call_);
         if (const int row = call_.solves() ? run_diagonal(call_, divides) : 0) throw unusable_diagonal(row);

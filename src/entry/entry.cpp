@@ -36,9 +36,10 @@ Call read_call(void* handle, const int* max_fac_store, const int* matrix_number,
 int answer(const Call& call) {
     const bool inverts = call.phase == VELDRIS_SELECTED_INVERSE;
     const bool direct = call.phase > 0 && call.iparam && call.iparam[VELDRIS_IPARAM_ITERATIVE] == 0;
-    if (!(inverts || direct) || !is_diagonal(call) || !has_diagonal_arguments(call)) return drive(call);
-    if (inverts) return invert_diagonal(call);
-    return needs_factor(call) ? drive(call) : take_diagonal_shortcut(call);
+    const DiagonalWay way = inverts || direct ? diagonal_way(call) : DiagonalWay::none;
+    if (way == DiagonalWay::invert) return invert_diagonal(call);
+    if (way == DiagonalWay::divide) return take_diagonal_shortcut(call);
+    return drive(call);
 }
 
 }  // namespace

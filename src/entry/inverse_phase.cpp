@@ -40,6 +40,8 @@ private:
             if (call_.message_level != 0) explain_file_failure(file);
         } catch (const std::bad_alloc&) {
             if (is_lu(factor_.rule)) print_lack_of_memory();
+            if (call_.message_level != 0)
+                print_line(stderr, "[VELDRIS] *** error veldris: the selected inversion lacks memory");
             return VELDRIS_ERROR_INVERSE_MEMORY;
         }
         return VELDRIS_ERROR_NUMERICAL;

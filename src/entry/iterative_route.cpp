@@ -63,10 +63,6 @@ void store_results(const Call& call, const zeph::RouteOutcome& outcome) {
     }
 }
 
-int report_complaint(const Call& call, const Complaint& complaint) {
-    return report_fault(call, {.failure{Error::input, complaint.code}, .complaint = complaint});
-}
-
 int report_outcome(const Call& call, const zeph::RouteOutcome& outcome) {
     int error = outcome.status;
     if (error == VELDRIS_ERROR_INPUT) error = report_complaint(call, refused_by_the_route);

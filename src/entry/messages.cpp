@@ -80,11 +80,9 @@ void explain_file_failure(const FileFailure& file) {
 
 int report_fault(const Call& call, const Fault& fault) {
     const Error error = fault.failure.error;
-    if (call.phase < 0) {
-        print_line(stdout, "*** error veldris: internal error ");
-        return int(error);
-    }
+    if (call.phase < 0) print_line(stdout, "*** error veldris: internal error ");
     if (call.message_level != 0) explain(call, fault);
+    if (call.phase < 0) return int(error);
     const bool diagonal_row = fault.failure.code < 0;
     return int(error == Error::input && (call.message_level == 0 || diagonal_row) ? Error::silent_input : error);
 }

@@ -17,9 +17,16 @@ struct Fault {
     int64_t kilobytes = 0;  // that the call would have held with it
 };
 
+inline Fault fault_of(const Complaint& complaint) {
+    return {.failure{Error::input, complaint.code}, .complaint = complaint};
+}
+
 void explain_file_failure(const FileFailure& file);
 
 // Returns the caller's error code.
 int report_fault(const Call& call, const Fault& fault);
+inline int report_complaint(const Call& call, const Complaint& complaint) {
+    return report_fault(call, fault_of(complaint));
+}
 
 }  // namespace veldris

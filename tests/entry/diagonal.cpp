@@ -78,15 +78,22 @@ TEST(Diagonal, NamesTheRowThatItCannotUse) {
         Vector b(c.problem.a.size(), 1), x(b.size(), 7);
         const auto call = [&](int phase) { return solver.call(phase, b.data(), x.data()); };
         EXPECT_EQ(call(11), 0);
-        for (int phase : {12, 13, 22}) EXPECT_EQ(call(phase), c.row_code);
-        for (int phase : {23, 33}) EXPECT_EQ(call(phase), -7);
+        const std::string row = std::to_string(std::abs(c.row_code));
+        const auto expect = [&](int phase, int error) {
+            for (int level : {0, 1}) {
+                solver.message_level = level;
+                const std::string text = output_of([&] { EXPECT_EQ(call(phase), error); }).err;
+                const std::string reason = "-" + row + "\n*** something wrong with diagonal matrix row " + row + "\n";
+                EXPECT_THAT(text, testing::EndsWith(level ? reason : "")) << "phase " << phase;
+                EXPECT_EQ(text.empty(), level == 0);
+            }
+        };
+        for (int phase : {12, 13, 22}) expect(phase, c.row_code);
+        for (int phase : {23, 33}) expect(phase, -7);
 
         solver.iparam(32) = 2;  // past the shortcut, only solves look at the rows
-        solver.message_level = 1;
         EXPECT_EQ(call(12), 0);
-        const std::string row = std::to_string(std::abs(c.row_code));
-        EXPECT_THAT(output_of([&] { EXPECT_EQ(call(33), -7); }).err,
-                    testing::EndsWith("-" + row + "\n*** something wrong with diagonal matrix row " + row + "\n"));
+        expect(33, -7);
         EXPECT_THAT(x, testing::Each(7));
     }
 }
@@ -101,6 +108,8 @@ TEST(Diagonal, LeavesWrongArgumentsToTheInputCheck) {
         EXPECT_EQ(arguments.call(), -7);
     }
     solver.problem = {2, 0, {1}, {}, {}};
+    EXPECT_EQ(solver.call(11), -7);
+    solver.problem = {2, 3, {0, 2, 3, 4}, {0, 1, 1, 2}, {4, 1, 4, 4}};  // indices from 0, and no diagonal matrix
     EXPECT_EQ(solver.call(11), -7);
 }
 

@@ -158,15 +158,27 @@ TEST(Inverse, InPlaceUsesUpTheFactorUntilTheNextFactorization) {
 }
 
 TEST(Inverse, IsRefusedWithoutAFactorOfTheWholeMatrixInMemory) {
-    const std::pair<Entries, std::vector<int>> cases[] = {
-        {{}, {}}, {{}, {11}}, {{}, {12, 0}}, {{{38, 3}}, {12}}, {{{4, -101}}, {12, 22}}, {{{50, 1}}, {12}},
+    const struct {
+        Entries entries;
+        std::vector<int> phases;
+        std::string reason;
+    } cases[] = {
+        {{}, {}, "Phase -22 needs a factor, and matrix_number 1 has none"},
+        {{}, {11}, "Phase -22 needs a factor, and matrix_number 1 has none"},
+        {{}, {12, 0}, "Phase -22 needs a factor, and matrix_number 1 has none"},
+        {{}, {12, -22}, "Phase -22 has overwritten the factor of matrix_number 1; factorize again"},
+        {{{38, 3}}, {12}, "Phase -22 cannot invert a factor with a Schur block; analyse with iparam(38) 0"},
+        {{{4, -101}}, {12, 22}, "The factor of matrix_number 1 is of older values; factorize with iparam(4) 0"},
+        {{{50, 1}}, {12}, "Phase -22 cannot invert a factor out of core; analyse with iparam(50) 0"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &c - cases);
         Solver solver(grid(-2, 6, 6));
-        set(solver, c.first);
-        for (int phase : c.second) ASSERT_EQ(solver.call(phase), 0);
+        set(solver, c.entries);
+        for (int phase : c.phases) ASSERT_EQ(solver.call(phase), 0);
         expect_no_effect(solver, -1);
+        solver.message_level = 1;
+        EXPECT_THAT(output_of([&] { solver.call(-22); }).err, testing::EndsWith("\n" + c.reason + "\n"));
     }
     for (const auto& file : std::filesystem::directory_iterator(".")) std::filesystem::remove(file);
 }
@@ -188,7 +200,9 @@ TEST(Inverse, IsRefusedForArgumentsThatDoNotFitTheFactor) {
         SCOPED_TRACE(testing::Message() << "case " << &spoil - spoilers);
         Arguments arguments(solver, -22);
         spoil(arguments);
-        output_of([&] { EXPECT_EQ(arguments.call(), -1); });
+        solver.message_level = 1;
+        EXPECT_NE(output_of([&] { EXPECT_EQ(arguments.call(), -1); }).err, "");
+        solver.message_level = 0;
         EXPECT_EQ(solver.problem.a, matrix.a);
         solver.problem = matrix;
         EXPECT_TRUE(solves(solver, 33));
