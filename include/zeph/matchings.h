@@ -1,6 +1,9 @@
 /* Matchings that find large entries for the diagonal or for pivots of order 2, and the scalings that go with them.
  * Matrices are square, with sorted rows and real or complex values, of which the moduli count. A diagonal entry that is
- * not stored is 0. The caller makes the permutations, real vectors and bit vectors, with the matrix's order. */
+ * not stored is 0. The caller makes the permutations, real vectors and bit vectors, with the matrix's order.
+ *
+ * NOTHING HERE CHECKS THE COLUMNS OF A RECORD: one out of range overwrites memory. smat_is_consistent
+ * (zeph/smat_utils.h) finds it. */
 #ifndef ZEPH_MATCHINGS_H
 #define ZEPH_MATCHINGS_H
 
@@ -24,7 +27,7 @@ void smat_unsym_reordering_mps_ps(const smat* A, perm* match, vec* r, vec* c, in
 /* The largest sum of the real values of G, of any shape and in general storage, with duals u[i] + v[j] >= g(i, j) and
  * equality where matched. An empty row has u = -DBL_MAX. Each row that finds no column gives a warning; unless G is
  * square, a column without a row gets -1. Where not all rows find one, the sum is the largest for those that do.
- * Differences below 1e-12 count as ties. With `warm` the search starts from v. */
+ * Differences below 1e-12 count as ties. With `warm` the search starts from v, unless columns are left over. */
 void smat_maxmatching(const smat* G, perm* match, vec* u, vec* v, int warm);
 /* Not available: logs an error and changes nothing. */
 void smat_unsym_reordering_mc64(const smat* A, perm* match, vec* r, vec* c);

@@ -33,7 +33,8 @@ void equilibrate_in_one_pass(Csr<V> a, double* d, Note note) {
             note(i, i);
         }
         d[i] = d[i] > 0 ? std::min(1 / d[i], largest_bunch_factor) : 0;
-        for (Index k = diagonal + 1; k < a.starts[i + 1]; ++k) offer(a.columns[k], i, size_at(k) * d[i]);
+        const double factor = d[i] > 0 ? d[i] : 1;  // a row without one yet offers its entries as they stand
+        for (Index k = diagonal + 1; k < a.starts[i + 1]; ++k) offer(a.columns[k], i, size_at(k) * factor);
     }
     // Rows that had nothing up to their diagonal depend on later ones only.
     for (Index i = a.rows; i-- > 0;) {

@@ -62,6 +62,9 @@ TEST(Ending, ABrokenContractNamesItsCondition) {
     const Own v = vec_new(3);
     const uint32_t repeated[] = {1, 1}, sizes[] = {1, 2};
     uint32_t* counts;
+    const int32_t n = 2, starts[] = {1, 3, 4}, from_zero[] = {0, 1, 1}, falling[] = {1, 4, 3}, columns[] = {1, 2, 2};
+    double values[] = {1, 2, 3}, out[3], scale[2];
+    int32_t ia[3], ja[3], p[2], blocks[2];
     const Written cases[] = {
         {[&] { smat_reordering_metis(a, nullptr); }, "perm != NULL"},
         {[&] { smat_reordering_amd(a, three); }, "perm->n == A->m"},
@@ -79,6 +82,10 @@ TEST(Ending, ABrokenContractNamesItsCondition) {
         {[&] { smat_reordering_equations_expl(a, two, 2, repeated); }, "perm_is_consistent (order)"},
         {[&] { smat_reordering_block_coupling(a, 2, sizes, &counts, two, 0); }, "out_ind == A->n"},
         {[&] { smat_symbolic_fact(a, twice); }, "perm_is_consistent (perm)"},
+        {[&] { smat_reordering_scaling_(&n, starts, from_zero, values, p, scale); }, "out of range"},
+        {[&] { smat_reordering_scaling_(&n, falling, columns, values, p, scale); }, "out of range"},
+        {[&] { smat_reordering_veldris_wsmp_(&n, starts, from_zero, values, ia, ja, out, p, scale, blocks, 0); },
+         "out of range"},
     };
     for (const Written& c : cases) EXPECT_EXIT(c.call(), testing::KilledBySignal(SIGABRT), HasSubstr(c.text));
 }

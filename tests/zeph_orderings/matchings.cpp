@@ -76,6 +76,19 @@ TEST(Matchings, TheLargestSumOfARectangleHasItsDuals) {
     EXPECT_EQ(size_at(g, 0, 0) + size_at(g, 2, 1), 0);
 }
 
+TEST(Matchings, TheLargestSumDoesNotDependOnItsStart) {
+    for (const Table& table : {Table{{1, 3, 2}}, Table{{5, 9, 0}, {0, 7, 0}, {0, 6, 0}}}) {
+        const Own g = matrix(table);
+        const Matched m(g);
+        for (const double first : {0., 8., -8.}) {
+            std::fill_n(m.c->v, m.c->n, first);
+            m.c->v[1] = -first;
+            smat_maxmatching(g, m.match, m.r, m.c, 1);
+            EXPECT_EQ(m.match->p[1], table.size() == 1 ? 0 : 1) << first;
+        }
+    }
+}
+
 TEST(SymmetricMatchings, GiveInvolutionsAndBoundedEntries) {
     const Own<smat> cases[] = {wild_matrix(1), wild_matrix(3, 41), steep_chain(),
                                matrix({{zero, 2, 3}, {2, zero, 5}, {3, 5, zero}}, 1),
@@ -150,6 +163,9 @@ TEST(Equilibration, SmallCasesHaveTheirFactors) {
                 }),
                 HasSubstr("ERROR: matrix has null row (2).\nCycles (len 1: 1) (len 2: 1)."));
     EXPECT_THAT(entries(match), ElementsAre(1, 0, 2));
+
+    const Own zeros = matrix({{zero, 4}, {4, zero}}, SMAT_SYMMETRIC);
+    EXPECT_THAT(values(Own(smat_equilibrate_ts(zeros, nullptr))), Near(Values{1, 0.25}));
 
     double one[] = {0, 4}, two[] = {0, 12, 9}, three[] = {0, 0, 0, 0}, *rows[] = {nullptr, one, two, three}, d[4] = {};
     EXPECT_EQ(log_of([&] { symequil(rows, 4, d); }), "WARNING: matrix has a null row\n");

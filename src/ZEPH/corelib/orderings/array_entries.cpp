@@ -1,4 +1,5 @@
 // The orderings for callers without records, whose compressed rows count from 1. All work is done on a copy.
+#include <algorithm>
 #include <cstdio>
 
 #include "ZEPH/corelib/orderings/bridge.hpp"
@@ -12,10 +13,16 @@ namespace {
 
 constexpr const OrderingSource& here = reorder_source;
 
+bool indices_are_in_range(const Pattern& rows) {
+    const auto is_column = [&](int column) { return 1 <= column && column <= rows.n; };
+    return std::is_sorted(rows.ia, rows.ia + rows.n + 1) && std::all_of(rows.ja, rows.ja + rows.entries(), is_column);
+}
+
 // Counts from 0. Without values it is a pattern.
 Owned<smat> copy_of_rows(const Pattern& rows, const double* values, bool symmetric) {
     here.require(rows.n >= 0, "*n >= 0");
     smat_source.require(rows.ia[0] == 1, "mat->ia[0] == 1");
+    if (!indices_are_in_range(rows)) stop_at_bad_index();
     Owned<smat> a = as_smat(empty_csr(rows.n, rows.n, symmetric, false));
     set_room(*a, rows.entries(), values);
     std::copy_n(rows.ia, size_t(rows.n) + 1, a->ia);

@@ -30,6 +30,7 @@ inline constexpr OrderingSource reorder_source{"src/ZEPH/corelib/smat_reorder"};
 inline constexpr OrderingSource reorder_ext_source{"src/ZEPH/corelib/smat_reorder_ext"};
 inline constexpr OrderingSource symmatch_source{"src/ZEPH/corelib/smat_symmatch"};
 
+[[noreturn]] inline void stop_at_bad_index() { stop(Ending::contract, "A row start or column index is out of range."); }
 [[noreturn]] inline void stop_without_memory() { stop(Ending::memory, "ERROR during memory allocation!\n"); }
 
 // The result of body(). What the direct solver's algorithms throw in it becomes a stop.
@@ -39,7 +40,7 @@ auto stop_on_failure(Body body) {
         return body();
     } catch (const std::bad_alloc&) {
     } catch (const Failure& failure) {
-        if (failure.error == Error::input) stop(Ending::contract, "A row start or column index is out of range.");
+        if (failure.error == Error::input) stop_at_bad_index();
         if (failure.error == Error::ordering) stop(Ending::contract, "The ordering failed.");
     }
     stop_without_memory();  // a count beyond 31 bits is a lack of it to the caller

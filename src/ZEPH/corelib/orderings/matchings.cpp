@@ -50,6 +50,16 @@ bool match_product(const smat& a, const Destination& to, const double* warm = nu
     return dropped;
 }
 
+// A start counts as a part of the weights of the columns that are left over, so that it will do only if none is.
+Assignment assign_largest_sum(const Weights& weights, const double* warm) {
+    const int columns = weights.columns;
+    if (warm && columns <= weights.rows()) {
+        Assignment assignment = assign(weights, start_from_duals(warm, columns));
+        if (!std::ranges::count(assignment.row_of, -1)) return assignment;
+    }
+    return assign(weights, start_from_duals(nullptr, columns));
+}
+
 // Of the rows to which row_of gives no column, or one where is_entry(row, column) fails.
 template <class IsEntry>
 void warn_of_unmatched_rows(Index rows, std::span<const int> row_of, IsEntry is_entry) {
@@ -99,7 +109,7 @@ void match_largest_sum(const smat& weights, perm& row_of, vec& u, vec& v, bool w
     to.require_room(weights, maxmatching_source);
     const Csr<double> w = real_view(weights);
     stop_on_failure([&] {
-        Assignment assignment = assign(stored_weights(w), start_from_duals(warm ? v.v : nullptr, int(w.cols)));
+        Assignment assignment = assign_largest_sum(stored_weights(w), warm ? v.v : nullptr);
         warn_of_unmatched_rows(w.rows, assignment.row_of, [](Index, Index) { return true; });
         if (w.rows == w.cols) complete(assignment.row_of);
         turn_into_duals(assignment, w);
