@@ -83,6 +83,9 @@ enum {
     VELDRIS_APPROXIMATE_MINIMUM_DEGREE = 4
 };
 
+/* A value of iparam(8). */
+enum { VELDRIS_NEVER_REFINE = -99 };
+
 /* Values of iparam(42). Type 6 takes neither of the last two. */
 enum {
     VELDRIS_USUAL_METHOD = 0, /* and every other value: SQMR for the symmetric types, BiCGSTAB for 1 and 11 */

@@ -1,11 +1,10 @@
 // The arguments of one call of the main entry. Any pointer may be null until the input check has said otherwise.
 #pragma once
 
-#include <veldris/constants.h>
-
 #include <climits>
 
 #include "common/matrix.hpp"
+#include "common/phase.hpp"
 
 namespace veldris {
 
@@ -27,13 +26,10 @@ struct Call {
     int max_fac_store = 0, matrix_number = 0, mtype = 0, n = 0, columns = 0;
     bool lacks_scalar = false;  // one that it needs was null
 
-    // What the phase asks for; a solve may have to factorize all the same.
-    bool analyses() const { return phase >= VELDRIS_ANALYSE && phase <= VELDRIS_ANALYSE_FACTORIZE_SOLVE; }
-    bool factorizes() const { return has_steps() && phase != VELDRIS_ANALYSE && phase != VELDRIS_SOLVE; }
-    bool solves() const { return has_steps() && phase % 10 == 3; }
-    bool has_steps() const {
-        return analyses() || phase == VELDRIS_FACTORIZE || phase == VELDRIS_FACTORIZE_SOLVE || phase == VELDRIS_SOLVE;
-    }
+    bool analyses() const { return PhaseSteps(phase).analyses; }
+    bool factorizes() const { return PhaseSteps(phase).factorizes; }
+    bool solves() const { return PhaseSteps(phase).solves; }
+    bool has_steps() const { return PhaseSteps(phase).any(); }
 
     MatrixType type() const { return MatrixType(mtype); }
     int doubles_per_value() const { return is_matrix_type(mtype) && !is_real(type()) ? 2 : 1; }

@@ -92,7 +92,7 @@ int invert(const Pattern& pattern, V* a) {
 }
 
 // Also in phases that exist for no other matrix, such as 3 and 43.
-bool shortcut_solves(const Call& call) { return call.phase % 10 == 3; }
+bool shortcut_solves(const Call& call) { return last_digit(call.phase) == solve_digit; }
 
 bool has_arguments(const Call& call) {
     if (!is_matrix_type(call.mtype)) return false;

@@ -77,7 +77,7 @@ private:
     }
 
     void run_steps() {
-        if (call_.phase / 10 == 1) {
+        if (first_digit(call_.phase) == analysis_digit) {
             if (solver_) solver_->release_analysis(call_.handle);
             if (call_.iparam[VELDRIS_IPARAM_USE_ENTRIES] == 0) fill_driver_defaults(call_.iparam, call_.mtype);
         } else if (solver_) {

@@ -74,7 +74,7 @@ private:
     const int width_;
 };
 
-bool has_values(const Call& call) { return std::abs(call.phase % 10) >= 2; }
+bool has_values(const Call& call) { return std::abs(last_digit(call.phase)) >= factorization_digit; }
 
 // The columns of a partial solve may hold the marked entries only. The marks stand in `perm` until an analysis has
 // taken them; it may then return an order there.
@@ -95,7 +95,7 @@ int column_length(const Call& call) {
 }
 
 void write_compressed_rows(const Call& call) {
-    const bool has_right_side = call.phase % 10 == 3;
+    const bool has_right_side = last_digit(call.phase) == solve_digit;
     if (has_right_side && (!call.b || call.columns < 1)) return;
     const DumpFile file(compressed_rows, call);
     if (!file) return;
@@ -134,7 +134,7 @@ Dumps::Dumps() {
 bool Dumps::wanted(const char* variable) const { return any_ && std::getenv(variable); }
 
 void Dumps::write_matrix(const Call& call) const {
-    if (!any_ || call.phase / 10 == 0) return;
+    if (!any_ || first_digit(call.phase) == 0) return;
     if (!call.ia || !call.ja || (has_values(call) && !call.a) || !size_is_credible(call)) return;
     if (wanted(compressed_rows.variable)) write_compressed_rows(call);
     if (wanted(coordinates.variable)) write_coordinates(call);

@@ -26,7 +26,7 @@ Call read_call(void* handle, const int* max_fac_store, const int* matrix_number,
     call.max_fac_store = read(max_fac_store);
     call.mtype = read(mtype);
     call.n = read(neqns);
-    if (call.phase % 10 == 3)
+    if (last_digit(call.phase) == solve_digit)
         call.columns = read(nb);
     else if (nb)
         call.columns = *nb;  // for the report

@@ -36,8 +36,7 @@ constexpr TypeDefaults type_defaults[] = {
 
 constexpr int driver_metis_options[] = {0, 3, 1, 2, 0, 1, 0, 1};
 constexpr float iterative_defaults[] = {300, 1e-6f, 5000, 10, 0.01f, 0.005f, 10, 500, 25};  // single on purpose
-constexpr int never_refine = -99;
-constexpr int many_threads = 5;
+constexpr int many_threads = 5;  // the reported panels are narrower from here on
 
 // iparam(first) to iparam(last)
 void clear_entries(int* iparam, int first, int last) { std::fill(iparam + first - 1, iparam + last, 0); }
@@ -67,13 +66,14 @@ void complete_entries(int* iparam) {
 
 int within(int value, int most) { return value > 0 && value <= most ? value : 0; }
 
-// A whole number of the caller's blocks.
-int panel_width(const Call& call, int threads) {
-    const int triangular = threads < many_threads ? 80 : 64, general = threads < many_threads ? 128 : 112;
-    int width = call.iparam[VELDRIS_IPARAM_PANEL_WIDTH];
-    if (width <= 0) width = stores_triangle(call.type()) ? triangular : general;
-    const int block_size = within(call.iparam[VELDRIS_IPARAM_BLOCK_SIZE], width);
-    return block_size ? width - width % block_size : width;
+// Whole numbers of the caller's blocks. The threads have no say: other widths give other bits.
+PivotWidths pivot_widths(const Call& call) {
+    PivotWidths widths = stores_triangle(call.type()) ? PivotWidths{64, 80} : PivotWidths{112, 128};
+    for (int* width : {&widths.divided, &widths.undivided}) {
+        if (const int wanted = call.iparam[VELDRIS_IPARAM_PANEL_WIDTH]; wanted > 0) *width = wanted;
+        if (const int block = within(call.iparam[VELDRIS_IPARAM_BLOCK_SIZE], *width)) *width -= *width % block;
+    }
+    return widths;
 }
 
 void read_guarded_analysis_settings(const Call& call, AnalysisSettings& settings) {
@@ -128,8 +128,8 @@ AnalysisSettings read_analysis_settings(const Call& call, int threads) {
     const int scaling = iparam[VELDRIS_IPARAM_SCALING];
     options.scaling = options.matching && (scaling == 1 || (scaling == 2 && iparam[VELDRIS_IPARAM_PANEL_WIDTH] > 0));
 
-    settings.panel_width = panel_width(call, iparam[VELDRIS_IPARAM_THREADS]);
-    options.pivot_widths = {panel_width(call, many_threads), panel_width(call, 1)};  // whatever the threads
+    const PivotWidths widths = options.pivot_widths = pivot_widths(call);
+    settings.panel_width = iparam[VELDRIS_IPARAM_THREADS] < many_threads ? widths.undivided : widths.divided;
     options.block_size = within(iparam[VELDRIS_IPARAM_BLOCK_SIZE], options.pivot_widths.undivided);
     options.dense_columns = within(iparam[VELDRIS_IPARAM_DENSE_COLUMNS], call.n - 1);
 
@@ -181,7 +181,7 @@ SolveSettings read_solve_settings(const Call& call, const Settings& fixed, int t
     // Only a solution of the whole system can be held against the matrix.
     if (settings.options.stage || settings.options.partial || fixed.analysis.options.constraints.schur) return settings;
     settings.correction_steps = iparam[VELDRIS_IPARAM_REFINEMENT];
-    settings.may_correct = settings.correction_steps != never_refine && iparam[VELDRIS_IPARAM_FIXED_ORDER] == 0;
+    settings.may_correct = settings.correction_steps != VELDRIS_NEVER_REFINE && iparam[VELDRIS_IPARAM_FIXED_ORDER] == 0;
     settings.krylov = iparam[VELDRIS_IPARAM_KRYLOV];
     if (uses_entries(iparam)) {
         if (const int digits = std::abs(settings.krylov / 10)) settings.tolerance = std::pow(10., -digits);

@@ -44,7 +44,8 @@ void print_title(int phase) {
     if (phase == VELDRIS_RELEASE_FACTOR)
         line("Summary VELDRIS 7.2: ( clean )");
     else
-        print_line(stdout, "Summary VELDRIS 7.2: ( %sto %s)", phase_names[phase / 10], phase_names[phase % 10]);
+        print_line(stdout, "Summary VELDRIS 7.2: ( %sto %s)", phase_names[first_digit(phase)],
+                   phase_names[last_digit(phase)]);
     line("=======================\n");
 }
 
@@ -152,11 +153,11 @@ void print_factor(const ControlRecord& record) {
 
 void print_report(const Call& call, const Solver& solver, const Journal& journal) {
     const int phase = call.phase == VELDRIS_SOLVE && journal.factorized ? VELDRIS_FACTORIZE_SOLVE : call.phase;
-    const bool has_title = phase / 10 < clean_digit && phase % 10 <= clean_digit;
+    const bool has_title = first_digit(phase) < clean_digit && last_digit(phase) <= clean_digit;
     if (!solver.msg_flag || !has_title) return;
     print_banner(solver);
     print_title(phase);
-    if (phase == VELDRIS_RELEASE_FACTOR || phase % 10 == clean_digit)
+    if (phase == VELDRIS_RELEASE_FACTOR || last_digit(phase) == clean_digit)
         return line(" cleaned memory, deleted number of L&U-factorizations: 0\n");
     print_times(journal, call.iparam ? call.iparam[VELDRIS_IPARAM_DIAGNOSTIC] : 0);
     print_method(solver, solver.structure() ? solver.settings.analysis.options.block_size : 0);

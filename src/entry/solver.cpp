@@ -168,7 +168,7 @@ const Analysis* analysis_of(void* handle) {
 
 bool size_is_credible(const Call& call) {
     if (call.n < 1) return false;
-    const Analysis* analysis = call.phase / 10 == 1 ? nullptr : analysis_of(call.handle);
+    const Analysis* analysis = first_digit(call.phase) == analysis_digit ? nullptr : analysis_of(call.handle);
     return !analysis || analysis->n == call.n;
 }
 

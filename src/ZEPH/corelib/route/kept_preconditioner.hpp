@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "ZEPH/corelib/solvers/precons.hpp"
-#include "veldris/constants.h"
+#include "common/phase.hpp"
 #include "zeph/route.h"
 
 namespace veldris::zeph {

@@ -24,7 +24,7 @@ namespace {
 
 constexpr Source here{"src/ZEPH/corelib/solver_veldris"};
 
-constexpr int never_refine = -99, cgs_to_six_digits = -61;
+constexpr int cgs_to_six_digits = -61;
 
 constexpr int integer_results[] = {VELDRIS_IPARAM_PERTURBED_PIVOTS,     VELDRIS_IPARAM_PEAK_MEMORY,
                                    VELDRIS_IPARAM_KEPT_MEMORY,          VELDRIS_IPARAM_FACTOR_MEMORY,
@@ -303,7 +303,7 @@ int SubSolver::solve_with(std::initializer_list<Entry> entries, vec& x, const ve
 }
 
 int SubSolver::solve(vec& x, const vec& b) {
-    return logged("solution", solve_with({{VELDRIS_IPARAM_REFINEMENT, never_refine}}, x, b));
+    return logged("solution", solve_with({{VELDRIS_IPARAM_REFINEMENT, VELDRIS_NEVER_REFINE}}, x, b));
 }
 
 int SubSolver::solve_transposed(vec& x, const vec& b) {

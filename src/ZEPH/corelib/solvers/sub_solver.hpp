@@ -12,25 +12,13 @@
 #include <optional>
 
 #include "ZEPH/corelib/matrices/smat.hpp"
-#include "veldris/constants.h"
+#include "common/phase.hpp"
 #include "zeph/direct.h"
 
 template <>
 void veldris::destroy(direct_factorization* direct) noexcept;
 
 namespace veldris::zeph {
-
-// What a phase of the main entry asks for.
-struct PhaseSteps {
-    bool analyses, factorizes, solves;
-
-    explicit PhaseSteps(int phase)
-        : analyses(phase >= VELDRIS_ANALYSE && phase <= VELDRIS_ANALYSE_FACTORIZE_SOLVE),
-          factorizes((analyses && phase != VELDRIS_ANALYSE) || phase == VELDRIS_FACTORIZE ||
-                     phase == VELDRIS_FACTORIZE_SOLVE),
-          solves((factorizes && phase % 10 == 3) || phase == VELDRIS_SOLVE) {}
-    bool any() const { return analyses || factorizes || solves; }
-};
 
 // A caller's control arrays. If iparam(1) is 1 they replace the defaults, and receive the results.
 struct Controls {
