@@ -83,9 +83,10 @@ int length_of_domain_table(const Request& request) {
 
 void store_memory(const Request& request, const Structure& structure) {
     const Analysis& analysis = structure.analysis;
-    request.solver.mem_peak_kb = saturated(request.ledger.peak_kilobytes());
-    request.solver.mem_kept_kb = saturated(request.ledger.held_kilobytes());
-    request.solver.mem_fact_kb =
+    ControlRecord& record = request.solver.record();
+    record.mem_peak_kb = saturated(request.ledger.peak_kilobytes());
+    record.mem_kept_kb = saturated(request.ledger.held_kilobytes());
+    record.mem_fact_kb =
         saturated(kilobytes(factorization_bytes(analysis, analysis.type, request.settings.factor.options)) +
                   kilobytes(solve_bytes(analysis, structure.plan, 1, request.settings.solve.options.threads)));
 }
@@ -94,8 +95,9 @@ void store_memory(const Request& request, const Structure& structure) {
 
 void run_analysis(const Request& request) {
     const Call& call = request.call;
+    ControlRecord& record = request.solver.record();
     const AnalysisOptions& options = request.settings.analysis.options;
-    store_entry_counts(call, request.solver);  // first, for the report of a failure
+    store_entry_counts(call, record);  // first, for the report of a failure
     if (is_real(call.type()) && options.matching > last_real_matching) throw Failure{Error::matching, 0};
     if (call.type() == MatrixType::real_indefinite && options.matching && options.constraints.schur)
         Dumps().write_leading_block(call, call.n - options.constraints.schur);
@@ -103,14 +105,14 @@ void run_analysis(const Request& request) {
     request.solver.adopt(call.handle, build_structure(request));
     request.solver.settings = request.settings;
     const Analysis& analysis = request.solver.structure()->analysis;
-    store_analysis(analysis, request.solver);
-    request.solver.ddist_len = length_of_domain_table(request);
+    store_analysis(analysis, record);
+    record.ddist_len = length_of_domain_table(request);
     store_memory(request, *request.solver.structure());
 
     if (request.settings.analysis.user_perm < 0)
         for (int k = 0; k < call.n; ++k) call.perm[k] = analysis.perm[k] + 1;
     report_factor_entries(call, analysis);
-    call.iparam[VELDRIS_IPARAM_GIGAFLOPS] = saturated(int64_t(request.solver.timing.gigaflops));
+    call.iparam[VELDRIS_IPARAM_GIGAFLOPS] = saturated(int64_t(record.timing.gigaflops));
 }
 
 }  // namespace veldris

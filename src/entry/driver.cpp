@@ -67,7 +67,8 @@ private:
         check_factor_number(call_, *solver_);
         const NumericalMemory memory(*solver_);
         solver_->release_factor(call_.matrix_number);
-        solver_->mem_peak_kb = solver_->mem_kept_kb = solver_->mem_fact_kb = 0;
+        ControlRecord& record = solver_->record();
+        record.mem_peak_kb = record.mem_kept_kb = record.mem_fact_kb = 0;
     }
 
     void invert() {
@@ -162,26 +163,27 @@ private:
         journal_[Step::total] = now - start_;
         if (!settings_) return;
 
-        store_settings(call_, *settings_, *solver_);
-        TimingArea& timing = solver_->timing;
+        ControlRecord& record = solver_->record();
+        store_settings(call_, *settings_, record);
+        TimingArea& timing = record.timing;
         for (int step = 0; step < step_count; ++step)
             timing.seconds[step] = journal_.seconds[step].value_or(timing.seconds[step]);
         timing.stamp = journal_.relative_residual.value_or(now);
-        solver_->nref_steps = journal_.correction_steps;
+        record.nref_steps = journal_.correction_steps;
         if (const auto& pivots = journal_.pivots) {
-            solver_->nperturbed = pivots->perturbed;
-            solver_->npos = pivots->positive;
-            solver_->nneg = pivots->negative;
+            record.nperturbed = pivots->perturbed;
+            record.npos = pivots->positive;
+            record.nneg = pivots->negative;
             timing.determinant_phase = pivots->log_determinant.imag();
             timing.log_determinant = pivots->log_determinant.real();
         }
         if (const auto& iteration = journal_.iteration) {
-            solver_->slot(call_.matrix_number).step_limit = solver_->cgs_step_limit = iteration->step_limit;
-            solver_->cgs_checkpoint = iteration->checkpoint;
+            solver_->slot(call_.matrix_number).step_limit = record.cgs_step_limit = iteration->step_limit;
+            record.cgs_checkpoint = iteration->checkpoint;
         }
         if (fault_.file) solver_->slot(call_.matrix_number).unreadable = true;
         const bool succeeded = fault_.failure.error == Error::none;
-        solver_->refactor = succeeded ? call_.phase == VELDRIS_ANALYSE : journal_.iteration.has_value();
+        record.refactor = succeeded ? call_.phase == VELDRIS_ANALYSE : journal_.iteration.has_value();
         if (journal_.relative_residual || (succeeded && call_.phase != VELDRIS_ANALYSE))
             call_.set_dparam(VELDRIS_DPARAM_RELATIVE_RESIDUAL, timing.stamp);
     }
@@ -190,16 +192,17 @@ private:
     // factor, or memory was lacking for one.
     void store_memory() {
         if (!call_.iparam) return;
+        ControlRecord& record = solver_->record();
         if (call_.analyses() && !solver_->structure()) {
-            solver_->mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), fault_.kilobytes));
+            record.mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), fault_.kilobytes));
         } else if (call_.phase > 0 && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
             const int64_t lacking = fault_.failure.error == Error::memory ? kilobytes(fault_.bytes) : 0;
             const int64_t wanted = solver_->numerical_kilobytes() + lacking;
-            if (wanted > 0) solver_->mem_fact_kb = saturated(wanted);
+            if (wanted > 0) record.mem_fact_kb = saturated(wanted);
         }
-        call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = solver_->mem_peak_kb;
-        call_.iparam[VELDRIS_IPARAM_KEPT_MEMORY] = solver_->mem_kept_kb;
-        call_.iparam[VELDRIS_IPARAM_FACTOR_MEMORY] = solver_->mem_fact_kb;
+        call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = record.mem_peak_kb;
+        call_.iparam[VELDRIS_IPARAM_KEPT_MEMORY] = record.mem_kept_kb;
+        call_.iparam[VELDRIS_IPARAM_FACTOR_MEMORY] = record.mem_fact_kb;
     }
 
     const Call& call_;

@@ -138,9 +138,9 @@ private:
     void store_factor() const {
         Solver& solver = request_.solver;
         solver.update_factor_table(call_.matrix_number);
-        solver.cgs_step_limit = slot_.step_limit;
-        solver.factorized_mark = -1;
-        solver.schur_entries = iparam_[VELDRIS_IPARAM_SCHUR_ENTRIES] = reported_count(analysis_.schur_entries);
+        solver.record().cgs_step_limit = slot_.step_limit;
+        solver.record().factorized_mark = -1;
+        solver.record().schur_entries = iparam_[VELDRIS_IPARAM_SCHUR_ENTRIES] = reported_count(analysis_.schur_entries);
         report_factor_entries(call_, analysis_);
         report_pivots();
     }

@@ -152,17 +152,18 @@ void print_factor(const ControlRecord& record) {
 }  // namespace
 
 void print_report(const Call& call, const Solver& solver, const Journal& journal) {
+    const ControlRecord& record = solver.record();
     const int phase = call.phase == VELDRIS_SOLVE && journal.factorized ? VELDRIS_FACTORIZE_SOLVE : call.phase;
     const bool has_title = first_digit(phase) < clean_digit && last_digit(phase) <= clean_digit;
-    if (!solver.msg_flag || !has_title) return;
-    print_banner(solver);
+    if (!record.msg_flag || !has_title) return;
+    print_banner(record);
     print_title(phase);
     if (phase == VELDRIS_RELEASE_FACTOR || last_digit(phase) == clean_digit)
         return line(" cleaned memory, deleted number of L&U-factorizations: 0\n");
     print_times(journal, call.iparam ? call.iparam[VELDRIS_IPARAM_DIAGNOSTIC] : 0);
-    print_method(solver, solver.structure() ? solver.settings.analysis.options.block_size : 0);
-    print_system(solver, call.columns);
-    print_factor(solver);
+    print_method(record, solver.structure() ? solver.settings.analysis.options.block_size : 0);
+    print_system(record, call.columns);
+    print_factor(record);
 }
 
 }  // namespace veldris

@@ -24,7 +24,7 @@ Solver::Solver(int capacity) {
 }
 
 void Solver::reset_record() {
-    static_cast<ControlRecord&>(*this) = {};
+    record() = {};
     max_fac_store = capacity();
     directory.fill(absent);
     // Constants that programs which read the record expect there.
@@ -133,7 +133,7 @@ void Solver::share_analysis_of(void** source_handle, void** handle) {
     const Solver& source = *of(source_handle);
     call_count(handle).store(call_count(source_handle).load(std::memory_order_relaxed), std::memory_order_relaxed);
     const std::lock_guard lock(source.record_lock);
-    static_cast<ControlRecord&>(*this) = source;
+    record() = source.record();
     max_fac_store = capacity();
     settings = source.settings;
     adopt(handle, source.structure_);

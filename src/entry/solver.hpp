@@ -47,8 +47,12 @@ struct SolveWork {
     Buffer right_sides;  // their copy, if x is b and they are needed again
 };
 
-class Solver : public ControlRecord {
+class Solver : ControlRecord {
 public:
+    // For callers to read. What the library goes by is in the members below.
+    ControlRecord& record() { return *this; }
+    const ControlRecord& record() const { return *this; }
+
     // Null if the handle is not set up for the direct route.
     static Solver* of(void** handle);
     // Keeps nothing of what the handle holds but a preconditioner. Throws OutOfMemory and leaves it not set up then.
