@@ -2,7 +2,7 @@
  * Matrices are square, with sorted rows and real or complex values, of which the moduli count. A diagonal entry that is
  * not stored is 0. The caller makes the permutations, real vectors and bit vectors, with the matrix's order.
  *
- * NOTHING HERE CHECKS THE COLUMNS OF A RECORD: one out of range overwrites memory. smat_is_consistent
+ * NOTHING HERE CHECKS THE COLUMNS OF A RECORD, and one out of range may overwrite memory: smat_check_ja
  * (zeph/smat_utils.h) finds it. */
 #ifndef ZEPH_MATCHINGS_H
 #define ZEPH_MATCHINGS_H
