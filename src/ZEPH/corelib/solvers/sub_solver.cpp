@@ -307,8 +307,9 @@ int SubSolver::solve(vec& x, const vec& b) {
 }
 
 int SubSolver::solve_transposed(vec& x, const vec& b) {
-    return logged("solution",
-                  solve_with({{VELDRIS_IPARAM_REFINEMENT, never_refine}, {VELDRIS_IPARAM_TRANSPOSED, 1}}, x, b));
+    return logged(
+        "solution",
+        solve_with({{VELDRIS_IPARAM_REFINEMENT, VELDRIS_NEVER_REFINE}, {VELDRIS_IPARAM_TRANSPOSED, 1}}, x, b));
 }
 
 int SubSolver::solve_refined(int columns, double* x, const double* b) {
