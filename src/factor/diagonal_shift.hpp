@@ -1,4 +1,4 @@
-// The remedy for a real L D L' whose entries run away.
+// The remedy for an L D L' whose entries run away.
 //
 // No threshold bounds their growth. The constraints of a subtree can be all but dependent without a small pivot among
 // them, for instance where they continue a solution of Laplace's equation from one separator to the next; and in single
@@ -11,7 +11,8 @@
 // would cost accuracy. Such a factor is finished and marked as doubtful; whoever can solve with it then tries it out
 // (solve/refine.hpp) and asks for the shift if it fails.
 //
-// The shifted entries count as perturbed pivots, so that refinement follows.
+// The shifted entries count as perturbed pivots, so that refinement follows. Where a shift is not allowed or does not
+// help, the matrix is factorized as it stands. That fails after a runaway, unless a replaced pivot explains it.
 #pragma once
 
 #include "factor/thresholds.hpp"
@@ -20,8 +21,11 @@ namespace veldris::numeric {
 
 class DiagonalShift {
 public:
-    // For the first attempt, in units of d_i^2. Infinite where there is no second.
-    static double growth_limit(const Factor& factor);
+    static bool is_allowed(const Factor& factor);
+
+    // Those without a shift. The last follows one that ran away too.
+    static Attempt first_attempt(const Factor& factor);
+    static Attempt last_attempt(const Factor& factor);
 
     // For a finished factor of `matrix`, none of whose values exceeds `largest`. False where a shift is no remedy.
     static bool is_doubtful(const Analysis& analysis, const Matrix& matrix, double largest, const Factor& factor);
@@ -31,14 +35,14 @@ public:
              bool after_doubt);
 
     const double* values() const { return values_.data(); }  // of the whole matrix
-    Attempt attempt() const { return {limit_, entries_}; }
+    Attempt attempt() const { return {limit_, false, entries_}; }
 
 private:
     void choose_signs(const Matrix& matrix);
 
     UnsetArray<double> values_;
-    Array<double> entries_;  // by index: the new diagonal entry, or 0
-    Array<int> signs_, votes_;
+    Array<Complex> entries_;  // by index: the new diagonal entry, or 0
+    Array<Complex> signs_, votes_;
     double limit_ = 0;
 };
 

@@ -216,7 +216,7 @@ bool compute(const Job& job, const Sizes& sizes, int threads, FactorWorkspace& w
 // overflow is treated alike, because it is the threads' pace that decides which of the two is seen first.
 bool compute_again(Job job, const Matrix& matrix, const Sizes& sizes, int threads, bool after_doubt,
                    FactorWorkspace& workspace) {
-    if (std::isinf(DiagonalShift::growth_limit(job.factor))) return false;
+    if (!DiagonalShift::is_allowed(job.factor)) return false;
     std::ranges::fill(workspace.stale, true);
     const auto attempt = [&](const void* values, const Attempt& limits) {
         job.values = values;
@@ -227,7 +227,7 @@ bool compute_again(Job job, const Matrix& matrix, const Sizes& sizes, int thread
     job.factor.shifted = shift.make(job.analysis, matrix, job.factor, job.thresholds, after_doubt);
     if (job.factor.shifted > 0 && attempt(shift.values(), shift.attempt())) return true;
     job.factor.shifted = 0;
-    return attempt(matrix.values, {});
+    return attempt(matrix.values, DiagonalShift::last_attempt(job.factor));
 }
 
 bool is_odd(const Array<int>& permutation, int* seen) {
@@ -262,6 +262,7 @@ PivotTally sum_of(const Array<PivotTally>& tallies) {
         total.log_determinant += tally.log_determinant;
         total.smallest = std::min(total.smallest, tally.smallest);
         total.largest = std::max(total.largest, tally.largest);
+        total.runaways += tally.runaways;
     }
     return total;
 }
@@ -324,7 +325,7 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     if (!is_finite(largest)) throw bad_pivot;
     workspace.row_sizes.reserve(sizes.row_sizes);
     Thresholds thresholds(analysis, values, largest, factor, workspace.row_sizes.as<double>(), threads > 1);
-    thresholds.begin({DiagonalShift::growth_limit(factor)});
+    thresholds.begin(DiagonalShift::first_attempt(factor));
     if (partial && has_diagonal(rule)) mark_small_pivots(analysis, factor, thresholds, stale);
     if (partial) mark_ancestors(analysis, stale);
 
@@ -336,6 +337,7 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     if (options.determinant) undo_scaling(analysis, stale, threads, factor);
     factor.total = sum_of(factor.tallies);
     factor.total.perturbed += factor.shifted;
+    if (factor.total.runaways > 0 && factor.total.perturbed == 0) throw bad_pivot;
     factor.doubtful = at_first_attempt && DiagonalShift::is_doubtful(analysis, values, largest, factor);
     if (options.determinant && kind == ValueKind::complex &&
         is_odd(analysis.matched_row, workspace.benches[0].place.as<int>()))

@@ -32,20 +32,18 @@ void Thresholds::begin(const Attempt& attempt) {
     attempt_ = attempt;
     // d_i^2 is the largest entry of its row after the first round, and then only falls.
     bound_ = has_diagonal(rule_) ? 1.01 * unit_ * std::min(10 * largest_, std::max(1., 0.1 * largest_)) : unit_;
-    for (double entry : attempt.shifted) bound_ = std::max(bound_, std::abs(entry));
+    for (Complex entry : attempt.shifted) bound_ = std::max(bound_, modulus(entry));
     // Far above the pivots of a sound factorization, which thus does without d.
     const double root = std::sqrt(attempt.growth_limit);
     suspicious_ = root * std::clamp(largest_, DBL_MIN, root);
 }
 
-double Thresholds::sign_for(int position, Complex pivot) {
+Complex Thresholds::sign_for(int position, Complex pivot) {
     const double own = std::copysign(1, pivot.real());
     if (!has_diagonal(rule_)) return own;
-    if (const double shift = shift_at(position); shift != 0) return std::copysign(1, shift);
+    if (const Complex shift = shift_at(position); shift != 0.) return shift / modulus(shift);
     const int entry = diagonal_entry(matrix_.pattern, analysis_.perm[position]);
-    const Complex given = entry < 0               ? 0
-                          : is_real(matrix_.type) ? matrix_.values_as<double>()[entry]
-                                                  : matrix_.values_as<Complex>()[entry];
+    const Complex given = entry < 0 ? 0 : value_of(matrix_, entry);
     const double noise = noise_in_roundings * (single_precision_ ? FLT_EPSILON : DBL_EPSILON) * scale_at(position);
     return modulus(pivot) <= noise && modulus(given) <= noise ? std::copysign(1, given.real()) : own;
 }
@@ -58,7 +56,7 @@ double Thresholds::scale_of(int index) {
 
 PivotFloor Thresholds::floor_at(int position) {
     if (!has_diagonal(rule_)) return PivotFloor::of(unit_, 1, rule_, single_precision_);
-    if (const double shift = std::abs(shift_at(position)); shift != 0) return {shift, shift};
+    if (const double shift = modulus(shift_at(position)); shift != 0) return {shift, shift};
     const double scale = scale_at(position);
     const double root = beside_diagonal_ == 0 ? 1 : std::sqrt(beside_diagonal_);
     const double eps = std::clamp(unit_ * std::min(root, 1 / root), 0.1 * unit_ * scale, 10 * unit_ * scale);

@@ -29,11 +29,16 @@ inline int diagonal_entry(const Pattern& pattern, int i) {
     return first < pattern.end(i) && pattern.column(first) == i ? first : -1;
 }
 
+inline Complex value_of(const Matrix& matrix, int entry) {
+    return is_real(matrix.type) ? matrix.values_as<double>()[entry] : matrix.values_as<Complex>()[entry];
+}
+
 // What differs between the attempts at one factorization; see diagonal_shift.hpp.
 struct Attempt {
     double growth_limit = INFINITY;  // in units of d_i^2
+    bool is_last = true;             // goes on to the end, and only counts the runaways
     // By index, or empty: the shifted diagonal entries, 0 for the others. Each is threshold and replacement of its row.
-    std::span<const double> shifted = {};
+    std::span<const Complex> shifted = {};
 };
 
 class Thresholds {
@@ -47,17 +52,17 @@ public:
     double replacement(int position, double size) {
         return size <= bound_ ? floor_at(position).replacement_for(size) : 0;
     }
-    // The sign of that replacement, as 1 or -1.
-    double sign_for(int position, Complex pivot);
+    // The sign of that replacement: 1 or -1, or what a complex diagonal was shifted by, at modulus 1.
+    Complex sign_for(int position, Complex pivot);
 
     // While no thread asks anything.
     void begin(const Attempt& attempt);
-    // Whether a pivot of that size ends the attempt.
+    bool is_last_attempt() const { return attempt_.is_last; }
     bool runs_away(int position, double size) {
         return may_run_away(size) && size > attempt_.growth_limit * scale_at(position);
     }
     bool may_run_away(double size) const { return size > suspicious_; }
-    double shift_at(int position) const {
+    Complex shift_at(int position) const {
         return attempt_.shifted.empty() ? 0 : attempt_.shifted[analysis_.perm[position]];
     }
     double scale_of(int index);  // d_i^2

@@ -77,7 +77,7 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
     if (!result.diverged && norm.r > least_gain * norm.b) {
         product.residual(b, x, d, system.columns);
         const double r = all.norm(d), terms = largest_entry(system.matrix) * all.norm(x) + norm.b;
-        const bool grows = !(r <= std::max(norm.b, runaway * least));
+        const bool grows = !(r <= norm.b || r <= runaway * std::min(norm.b, least));
         result.diverged = grows || (r > least_gain * norm.b && r > not_nearby * terms);
     }
     result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;

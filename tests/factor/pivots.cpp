@@ -70,28 +70,55 @@ TEST(Pivots, EntriesThatRunAwayAreTamedByAShiftedDiagonal) {
     const struct {
         const char* name;
         int length;
-        double unit, diagonal_of_constraints;
-    } cases[] = {{"zeros", 100, 1, 0},          {"tiny entries", 100, 1, -1e-30}, {"concave", 100, -1, 0},
-                 {"large units", 100, 1e10, 0}, {"small units", 100, 1e-10, 0},   {"overflow", 400, 1, 0}};
+        Complex unit;
+        double diagonal_of_constraints;
+        int exponent = 8;
+    } cases[] = {{"zeros", 100, 1, 0},          {"tiny entries", 100, 1, -1e-30},
+                 {"concave", 100, -1, 0},       {"imaginary", 100, {0, 1}, 0},
+                 {"large units", 100, 1e10, 0}, {"small units", 100, 1e-10, 0},
+                 {"overflow", 400, 1, 0},       {"a threshold near the rounding errors", 100, 1, 0, 15}};
     for (const auto& c : cases)
         for (const Method& method : all_methods) {
-            if (method.type != -2) continue;
+            const bool is_symmetric = method.type == 6;
+            if (method.type != -2 && method.type != -4 && !is_symmetric) continue;
+            if (c.unit.imag() != 0 && !is_symmetric) continue;
             SCOPED_TRACE(testing::Message() << c.name << ", " << method);
-            Solver solver(marching_problem(chains, c.length, c.diagonal_of_constraints));
-            for (double& value : solver.problem.a) value *= c.unit;
+            Solver solver(marching_problem(chains, c.length, c.diagonal_of_constraints, method.type, c.unit));
             const Vector given = solver.problem.a;
             method.apply(solver);
             keep_order(solver);
             solver.iparam(8) = method.single_precision ? 10 : 0;
+            solver.iparam(10) = c.exponent;
             const auto alone = solver.solve(13);
             EXPECT_EQ(alone.error, 0);
             EXPECT_LT(alone.backward_error, 1e-13);
             EXPECT_EQ(solver.iparam(14), chains * c.length);
-            EXPECT_EQ(solver.iparam(c.unit > 0 ? 23 : 22), chains * c.length);
+            if (method.type == -2) {
+                EXPECT_EQ(solver.iparam(c.unit.real() > 0 ? 23 : 22), chains * c.length);
+            }
             EXPECT_TRUE(solver.problem.a == given);
             solver.iparam(3) = 8;
             EXPECT_TRUE(solver.solve(23).x == alone.x);
+
+            solver.iparam(10) = 0;  // forbids the shift
+            EXPECT_EQ(solver.solve(23).error, -4);
         }
+}
+
+// Without weights for the variables nothing gives the constraints a sign. Most of these systems are then beyond help.
+TEST(Pivots, ASuccessIsNotFarWorseThanNoSolution) {
+    for (int type : {-2, -4})
+        for (int bunch_kaufman : {0, 1})
+            for (int length = 25; length < 50; ++length) {
+                Solver solver(marching_problem(1, length, 0, type));
+                for (int i = 0; i < solver.problem.n; ++i) value_at(solver.problem, i, i) = 0;
+                keep_order(solver);
+                solver.iparam(21) = bunch_kaufman;
+                const Vector b = multiply(solver.problem, random_vector(solver.problem));
+                const auto solution = solver.solve(13, b);
+                EXPECT_TRUE(solution.error == -4 || relative_residual(solver.problem, solution.x, b) < 2)
+                    << "type " << type << ", iparam(21) = " << bunch_kaufman << ", length " << length;
+            }
 }
 
 // Matched, these have neither a zero pivot nor a runaway. All have large pivots, but only in some does rounding turn

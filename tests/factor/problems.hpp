@@ -56,7 +56,8 @@ inline Problem random_problem(Method method, int pairs, int neighbours, unsigned
 // Well-conditioned saddle points side by side: each has `length` constraints x[k - 1] - 4 x[k] + x[k + 1] = 0 and the
 // diagonal 1 for its variables, of which the first two come last. In this order every constraint continues the sequence
 // from those two: no pivot is small, and yet each step multiplies their entries by 14.
-inline Problem marching_problem(int chains, int length, double diagonal_of_constraints = 0) {
+inline Problem marching_problem(int chains, int length, double diagonal_of_constraints = 0, int type = -2,
+                                Complex unit = 1) {
     const int order = 2 * length + 2;
     std::vector<Entry> entries;
     for (int first = 0; first < chains * order; first += order) {
@@ -70,7 +71,8 @@ inline Problem marching_problem(int chains, int length, double diagonal_of_const
                     {std::min(constraint, variable(j)), std::max(constraint, variable(j)), j == k ? -4. : 1.});
         }
     }
-    return from_entries(-2, chains * order, std::move(entries));
+    for (Entry& entry : entries) entry.value *= unit;
+    return from_entries(type, chains * order, std::move(entries));
 }
 
 // Boundary control: Laplace's equation as a constraint at each inner point of a grid, whose values have weights from
