@@ -253,6 +253,12 @@ void undo_scaling(const Analysis& analysis, const Array<char>& stale, int thread
     });
 }
 
+// L U has no remedy for entries that run away, and need not be wrong after it: what they cover may have been 0.
+bool lost_digits(const Factor& factor, const Analysis& analysis, const Matrix& matrix, int threads) {
+    const double growth = factor.kind == ValueKind::single ? 1e4 : 1e10;  // leaves three digits, or six
+    return factor.total.largest > growth * bound_of_entries(analysis, matrix, threads);
+}
+
 PivotTally sum_of(const Array<PivotTally>& tallies) {
     PivotTally total;
     for (const PivotTally& tally : tallies) {
@@ -338,6 +344,8 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     factor.total = sum_of(factor.tallies);
     factor.total.perturbed += factor.shifted;
     if (factor.total.runaways > 0 && factor.total.perturbed == 0) throw bad_pivot;
+    factor.unproven = is_lu(rule) && factor.total.perturbed == 0 && lost_digits(factor, analysis, values, threads);
+    factor.total.perturbed += factor.unproven;
     factor.doubtful = at_first_attempt && DiagonalShift::is_doubtful(analysis, values, largest, factor);
     if (options.determinant && kind == ValueKind::complex &&
         is_odd(analysis.matched_row, workspace.benches[0].place.as<int>()))

@@ -17,6 +17,7 @@ constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller nam
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
 constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
 constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
+constexpr double proof = 1e-3;        // a relative residual that a useless factor does not reach
 constexpr double vanished = 1e-3;     // of a random error; also about the chance that it hides a lasting part
 
 struct Norms {
@@ -74,11 +75,13 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
 
     // However the steps ended, an x that is no better than 0 fails if it is getting worse or solves no nearby system.
     // A singular system without a solution does neither: its residual stays as it is, and is small beside A x.
-    if (!result.diverged && norm.r > least_gain * norm.b) {
+    const bool unproven = system.factorized.factor.unproven;
+    if (!result.diverged && (unproven || norm.r > least_gain * norm.b)) {
         product.residual(b, x, d, system.columns);
         const double r = all.norm(d), terms = largest_entry(system.matrix) * all.norm(x) + norm.b;
         const bool grows = !(r <= norm.b || r <= runaway * std::min(norm.b, least));
-        result.diverged = grows || (r > least_gain * norm.b && r > not_nearby * terms);
+        result.diverged =
+            grows || (r > least_gain * norm.b && r > not_nearby * terms) || (unproven && r > proof * norm.b);
     }
     result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
     return result;

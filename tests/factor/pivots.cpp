@@ -121,6 +121,26 @@ TEST(Pivots, ASuccessIsNotFarWorseThanNoSolution) {
             }
 }
 
+// Here they go on with the factor, and only a small residual counts as a solution.
+TEST(Pivots, EntriesThatRunAwayInLUAreRefinedOrRefused) {
+    for (const Method& method : {Method{1}, Method{3}, Method{1, 0, 1}}) {
+        int solved = 0, refused = 0;
+        for (int length = 20; length < 80; ++length) {
+            Solver solver(from_entries(method.type, 2 * length + 2, entries_of(marching_problem(1, length))));
+            method.apply(solver);
+            const Vector b = multiply(solver.problem, random_vector(solver.problem));
+            const auto solution = solver.solve(13, b);
+            refused += solution.error == -4;
+            if (solution.error == 0) {
+                EXPECT_LT(relative_residual(solver.problem, solution.x, b), 1e-3) << method << ", length " << length;
+                solved += solver.iparam(14) == 1;
+            }
+        }
+        EXPECT_GT(solved, 0) << method;
+        EXPECT_GT(refused, 0) << method;
+    }
+}
+
 // Matched, these have neither a zero pivot nor a runaway. All have large pivots, but only in some does rounding turn
 // signs; the others must keep their factor, which refines far better than a shifted one.
 TEST(Pivots, SinglePrecisionIsShiftedWhereItsInertiaIsUnsure) {
