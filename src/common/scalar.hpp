@@ -19,6 +19,13 @@ V conjugate(V v) {
 }
 inline Complex conjugate(Complex v) { return std::conj(v); }
 
+// sum + a b. Each product meets one sum, so that a compiler that fuses the two does it alike in every loop.
+inline double plus_product(double sum, double a, double b) { return sum + a * b; }
+inline Complex plus_product(Complex sum, Complex a, Complex b) {
+    return {sum.real() + a.real() * b.real() - a.imag() * b.imag(),
+            sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
+}
+
 inline double squared_modulus(double v) { return v * v; }
 inline double squared_modulus(Complex v) { return v.real() * v.real() + v.imag() * v.imag(); }
 

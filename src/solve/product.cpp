@@ -39,7 +39,7 @@ struct Traversal {
 
     V row_sum(int i) const {
         V sum = 0;
-        for (int k = pattern.begin(i); k < pattern.end(i); ++k) sum += a[k] * x[pattern.column(k)];
+        for (int k = pattern.begin(i); k < pattern.end(i); ++k) sum = plus_product(sum, a[k], x[pattern.column(k)]);
         return sum;
     }
 
@@ -48,7 +48,7 @@ struct Traversal {
             V sum = 0;
             if (mirrored_rows)
                 for (int k = index->start[i]; k < index->start[i + 1]; ++k)
-                    sum += mirror(index->entries[k].entry) * x[index->entries[k].row];
+                    sum = plus_product(sum, mirror(index->entries[k].entry), x[index->entries[k].row]);
             y[i] = finished(i, own_rows ? sum + row_sum(i) : sum);
         }
     }
@@ -57,7 +57,7 @@ struct Traversal {
         std::fill_n(y, pattern.n, V(0));
         for (int i = 0; i < pattern.n; ++i) {
             for (int k = pattern.begin(i); k < pattern.end(i); ++k)
-                if (!own_rows || pattern.column(k) != i) y[pattern.column(k)] += mirror(k) * x[i];
+                if (const int j = pattern.column(k); !own_rows || j != i) y[j] = plus_product(y[j], mirror(k), x[i]);
             if (own_rows) y[i] += row_sum(i);
         }
         for (int i = 0; i < pattern.n && b; ++i) y[i] = b[i] - y[i];
