@@ -88,6 +88,8 @@ TEST(Methods, EachOrdersGraphsThatResistCutting) {
 TEST(Methods, KeepTheFillLow) {
     const Lists cube = mesh(40, 40, 40), square = mesh(400, 400), hubs = mesh_with_hubs(200, 200, 3);
     const Lists coupled = bipartite(150, 60, 50), all_dense = bipartite(300, 400, 100);
+    const Lists crossed = bipartite(1100, 1100, 2), path = strip_with_hubs(3000, 1, 20, 150);
+    const Lists strip = strip_with_hubs(1500, 3, 20, 150), many_hubs = strip_with_hubs(1000, 1, 63, 63);
     const struct {
         const Lists& graph;
         std::map<int, double> millions;  // by method
@@ -95,7 +97,11 @@ TEST(Methods, KeepTheFillLow) {
                  {square, {{2, 5}, {3, 5}}},
                  {hubs, {{0, 1.3}, {1, 1.5}, {2, 1.2}, {3, 1.2}, {4, 1.3}}},
                  {coupled, {{0, 0.01}, {2, 0.01}, {3, 0.01}, {4, 0.01}}},
-                 {all_dense, {{0, 0.18}, {2, 0.18}, {3, 0.18}, {4, 0.18}}}};
+                 {all_dense, {{0, 0.18}, {2, 0.18}, {3, 0.18}, {4, 0.18}}},
+                 {crossed, {{2, 0.64}}},
+                 {path, {{2, 0.018}, {4, 0.018}}},
+                 {strip, {{2, 0.045}, {4, 0.045}}},
+                 {many_hubs, {{2, 0.016}, {4, 0.016}}}};
     for (const auto& [graph, millions] : cases) {
         const Problem problem = matrix_of(graph, 2);
         for (auto [method, most] : millions)

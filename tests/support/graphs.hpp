@@ -69,6 +69,16 @@ inline Lists mesh_with_hubs(int nx, int ny, int hubs) {
     return {nx * ny, edges};
 }
 
+// A mesh in which some random vertices are joined to `neighbours` random others each.
+inline Lists strip_with_hubs(int nx, int ny, int hubs, int neighbours) {
+    Edges edges = mesh_edges(nx, ny);
+    std::mt19937 random(1);
+    for (int k = 0; k < hubs; ++k)
+        for (int hub = int(random() % (nx * ny)), w = 0; w < neighbours; ++w)
+            edges.push_back({hub, int(random() % (nx * ny))});
+    return {nx * ny, edges};
+}
+
 // Cliques of `size` vertices; with `chained`, each is joined completely to the next.
 inline Lists cliques(int count, int size, bool chained = false) {
     Edges edges;
