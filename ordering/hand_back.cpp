@@ -15,8 +15,8 @@ int hand_back(std::span<const Range> domains, int base, size_t room, int* ranges
     std::fill_n(ranges, 2 * room, -1);
     const size_t count = std::min(room, domains.size());
     for (const Range& domain : domains.first(count)) {
-        *ranges++ = domain.first + base;
-        *ranges++ = domain.last + base;
+        *ranges++ = domain.begin + base;
+        *ranges++ = domain.end - 1 + base;
     }
     return int(count);
 }

@@ -144,9 +144,9 @@ int debug_level_from(int word) {
 void collect_parts(const SeparatorTree& tree, size_t part, Range range, int levels, Array<Range>& parts) {
     if (levels > 0 && part < tree.splits.size() && tree.splits[part].left >= 0) {
         const SeparatorTree::Split& split = tree.splits[part];
-        collect_parts(tree, 2 * part + 1, {split.left, split.right - 1}, levels - 1, parts);
-        collect_parts(tree, 2 * part + 2, {split.right, split.separator - 1}, levels - 1, parts);
-    } else if (range.size() > 0) {
+        collect_parts(tree, 2 * part + 1, {split.left, split.right}, levels - 1, parts);
+        collect_parts(tree, 2 * part + 2, {split.right, split.separator}, levels - 1, parts);
+    } else if (!range.empty()) {
         parts.push_back(range);
     }
 }
@@ -211,7 +211,7 @@ bool are_valid(const MetisOptions& options) {
 Array<Range> SeparatorTree::parts(int wanted) const {
     const int levels = std::bit_width(unsigned(std::max(wanted, 1)) - 1);
     Array<Range> found;
-    collect_parts(*this, 0, {0, int(perm.size()) - pruned - 1}, levels, found);
+    collect_parts(*this, 0, {0, int(perm.size()) - pruned}, levels, found);
     return found;
 }
 

@@ -100,18 +100,18 @@ void gather_domains(Ordering& ordering) {
     ordering.perm.reserve(old.size());
     auto take = [&](Range from) {
         const int first = int(ordering.perm.size());
-        for (int k = from.first; k <= from.last; ++k)
+        for (int k = from.begin; k < from.end; ++k)
             if (old[k] != taken) ordering.perm.push_back(std::exchange(old[k], taken));
-        return Range{first, int(ordering.perm.size()) - 1};
+        return Range{first, int(ordering.perm.size())};
     };
     for (Range& domain : ordering.domains) domain = take(domain);
-    take({0, int(old.size()) - 1});
+    take({0, int(old.size())});
 }
 
 // The last position belongs to no domain, so that there always is a separator to end with.
 void keep_last_position_apart(Array<Range>& domains, int n) {
-    if (domains.back().last == n - 1) --domains.back().last;
-    if (domains.back().size() <= 0) domains.pop_back();
+    domains.back() = domains.back().until(n - 1);
+    if (domains.back().empty()) domains.pop_back();
 }
 
 }  // namespace
@@ -129,7 +129,7 @@ Ordering order(const Graph& graph, const OrderingOptions& options, const Orderin
     }
     const auto found_all = [&] { return std::ssize(ordering.domains) == options.domains; };
     const bool gathers = options.two_level && ordering.trailing == 0 && found_all();
-    if (ordering.domains.size() < 2) ordering.domains = {{0, n - ordering.trailing - 1}};
+    if (ordering.domains.size() < 2) ordering.domains = {{0, n - ordering.trailing}};
     if (gathers) gather_domains(ordering);
     keep_last_position_apart(ordering.domains, n);
     ordering.two_level = gathers && found_all();

@@ -1,11 +1,11 @@
 // Fill-reducing orderings: a graph goes in, the order of elimination comes out.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <span>
 
+#include "common/range.hpp"
 #include "ordering/graph.hpp"
 
 namespace veldris {
@@ -32,12 +32,6 @@ struct OrderingConstraints {
     std::span<const int> given;  // the caller's own order, counted from 0: given[k] is placed k-th
     std::span<const int> marks;  // by vertex; not 0: placed last
     int schur = 0;               // so many of the last vertices stay last, in their natural order
-};
-
-struct Range {
-    int first, last;  // positions, inclusive
-
-    int size() const { return last - first + 1; }
 };
 
 // A power of two. More domains than one for 200 vertices would turn most of the graph into separators.

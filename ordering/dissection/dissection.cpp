@@ -176,7 +176,7 @@ private:
         const std::span<int> perm(result_.perm.data(), others);
         MinimumDegree().order_piece(piece.start, piece.adjacent, n - others, perm);
         for (int& v : perm) v = vertices[v];
-        result_.domains.assign(1, {0, n - 1});
+        result_.domains.assign(1, {0, n});
     }
 
     // Against an approximate minimum degree of the whole graph. That goes first: it often is the quicker one, and
@@ -188,7 +188,7 @@ private:
         // At equal work the dissection is better: its tree is lower, and threads share it more easily.
         if (!lost_ && rival_work_ >= 0.9 * factorization_work(graph_, result_.perm, team_.size())) return;
         std::ranges::copy(rival, result_.perm.begin());
-        result_.domains.assign(1, {0, graph_.size() - 1});
+        result_.domains.assign(1, {0, graph_.size()});
     }
 
     // Whether a separator, of a subgraph of n vertices, shows that the rival will win. It becomes a dense block, which
@@ -199,7 +199,7 @@ private:
     }
 
     void make_domain(Place& place, int weight) {
-        if (place.domains > 0) result_.domains[place.first_domain] = {place.domain_begin, place.first + weight - 1};
+        if (place.domains > 0) result_.domains[place.first_domain] = {place.domain_begin, place.first + weight};
         place.domains = 0;
     }
 
@@ -324,7 +324,7 @@ veldris::Dissection veldris::dissect(const Graph& graph, const DissectionOptions
     using namespace dissection;
     const int n = graph.size();
     if (n == 0) return {};
-    Dissection result{Array<int>(n), Array<Range>(domains_for(options.domains, n), {0, -1})};
+    Dissection result{Array<int>(n), Array<Range>(domains_for(options.domains, n))};
     const ExpectedWork work(seconds_per_entry * double(n + graph.adjacent.size()));
     Trace trace(options.trace);
     const int threads = !trace.silent() || n < size_for_team ? 1 : std::max(options.threads, 1);
@@ -334,6 +334,6 @@ veldris::Dissection veldris::dissect(const Graph& graph, const DissectionOptions
         const Pool::Use use(pool);
         return Dissector(graph, options, threads, pool, trace, result).run();
     }());
-    std::erase_if(result.domains, [](Range range) { return range.size() <= 0; });
+    std::erase_if(result.domains, [](Range domain) { return domain.empty(); });
     return result;
 }

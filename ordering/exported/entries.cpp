@@ -68,7 +68,7 @@ MarkedDissection marked_dissection(const Graph& graph, const MetisOptions& optio
     }
     Array<int> marks(graph.size(), -1);
     for (const Range& node : tree.parts(int(std::bit_floor(unsigned(std::max(nodes, 1))))))
-        for (int k = node.first; k <= node.last; ++k) marks[tree.perm[k]] = 0;
+        for (int k = node.begin; k < node.end; ++k) marks[tree.perm[k]] = 0;
     return {std::move(tree.perm), std::move(parts), std::move(marks)};
 }
 

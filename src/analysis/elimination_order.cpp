@@ -91,9 +91,9 @@ Ordering order_groups(const Graph& graph, const Groups& groups, const Array<Rank
     auto domain = ordering.domains.begin();
     for (int k = 0, first = 0; k < groups.size(); ++k) {
         const bool in_domains = domain != ordering.domains.end();
-        if (in_domains && k == domain->first) first = int(perm.size());
+        if (in_domains && k == domain->begin) first = int(perm.size());
         perm.insert(perm.end(), groups[ordering.perm[k]].begin(), groups[ordering.perm[k]].end());
-        if (in_domains && k == domain->last) *domain++ = {first, int(perm.size()) - 1};
+        if (in_domains && k == domain->end - 1) *domain++ = {first, int(perm.size())};
     }
     ordering.perm = std::move(perm);
     return ordering;
@@ -105,7 +105,7 @@ Array<int> fences_of_domains(const Ordering& ordering, const Array<Rank>& rank) 
     Array<int> fences;
     int passed = 0, staying = 0;
     for (const Range domain : ordering.domains)
-        for (const int border : {domain.first, domain.last + 1}) {
+        for (const int border : {domain.begin, domain.end}) {
             for (; passed < border; ++passed) staying += rank[ordering.perm[passed]] == ordinary;
             fences.push_back(staying);
         }

@@ -1,23 +1,12 @@
 // Parts of a dense block, named by ranges of its rows and columns.
 #pragma once
 
-#include <algorithm>
 #include <cstring>
 
 #include "common/blas.hpp"
+#include "common/range.hpp"
 
 namespace veldris::numeric {
-
-struct Range {
-    int begin, end;
-
-    int size() const { return end - begin; }
-    bool empty() const { return begin >= end; }
-    Range from(int least) const { return {std::max(begin, least), end}; }
-    Range until(int most) const { return {begin, std::min(end, most)}; }
-    Range within(Range other) const { return from(other.begin).until(other.end); }
-    Range moved(int by) const { return {begin + by, end + by}; }
-};
 
 // For a copy with so many columns: its rows start on cache lines and do not fall into the same few cache sets.
 template <class V>

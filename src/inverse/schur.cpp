@@ -11,17 +11,17 @@ namespace {
 // Calls use(r, c, S(r, c)) for the stored entries in these rows and columns; for symmetric types those with r >= c.
 // The entries of a row come from left to right, and those of a column of a symmetric type from top to bottom.
 template <class V, class Use>
-void each_entry(const Analysis& analysis, const Factor& factor, numeric::Range rows, numeric::Range columns, Use use) {
+void each_entry(const Analysis& analysis, const Factor& factor, Range rows, Range columns, Use use) {
     const FactorView<V> view(factor, analysis.n);
     const int origin = analysis.n - analysis.schur;
     const bool symmetric = stores_triangle(analysis.type);
     for (const Supernode& node : std::span(analysis.supernodes).subspan(analysis.supernode_of[origin])) {
         const std::span<const int> list = analysis.rows_of(node);
-        const auto in_list = [&](numeric::Range range) {
+        const auto in_list = [&](Range range) {
             const auto place = [&](int k) { return int(std::ranges::lower_bound(list, origin + k) - list.begin()); };
-            return numeric::Range{place(range.begin), place(range.end)};
+            return Range{place(range.begin), place(range.end)};
         };
-        const numeric::Range down = in_list(rows), across = in_list(columns);
+        const Range down = in_list(rows), across = in_list(columns);
         const Panel<V> lower = view.lower(node), upper = view.upper(node);
         for (int i = down.begin; i < down.end; ++i)
             for (int j = across.begin; j < across.until(node.columns).end && !(symmetric && j > i); ++j)
@@ -71,12 +71,12 @@ void add_schur(const Analysis& analysis, const Factor& factor, const void* alpha
                const SchurWindow& window) {
     const auto inside = [&](int64_t first, int64_t last) {
         const auto clamped = [&](int64_t k) { return int(std::clamp<int64_t>(k, 0, analysis.schur)); };
-        return numeric::Range{clamped(first), clamped(last + 1)};
+        return Range{clamped(first), clamped(last + 1)};
     };
     visit(factor.kind, [&]<class K>(K) {
         using V = typename K::factor;
         const auto of_window = *static_cast<const RealOf<V>*>(alpha), of_schur = *static_cast<const RealOf<V>*>(beta);
-        const numeric::Range rows = inside(window.top, window.bottom), columns = inside(window.left, window.right);
+        const Range rows = inside(window.top, window.bottom), columns = inside(window.left, window.right);
         each_entry<V>(analysis, factor, rows, columns, [&](int r, int c, V value) {
             V& entry = static_cast<V*>(window.values)[(r - window.top) + (c - window.left) * window.stride];
             entry = of_window * entry + of_schur * value;

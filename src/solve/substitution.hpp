@@ -37,12 +37,6 @@ public:
     }
 
 private:
-    struct Span {  // of rows or columns of a block
-        int begin, end;
-
-        int size() const { return end - begin; }
-    };
-
     explicit Substitution(const Sweep& sweep)
         : sweep_(sweep),
           a_(sweep.system.analysis),
@@ -180,31 +174,31 @@ private:
 
     // Solves a part of `all`, those before it in the sweep being solved.
     template <class Solve>
-    void advance(const Supernode& s, Span all, Span part, Solve solve) const {
-        const Span above{all.begin, part.begin}, under{part.end, all.end};
+    void advance(const Supernode& s, Range all, Range part, Solve solve) const {
+        const Range above{all.begin, part.begin}, under{part.end, all.end};
         if (!flipped()) cross_square(s, part, Forward ? above : under);
         solve();
         if (flipped()) cross_square(s, Forward ? under : above, part);
     }
 
-    void solve_blocks(const Supernode& s, Span all) const {
+    void solve_blocks(const Supernode& s, Range all) const {
         with_vectors(Isa(), [&](Isa) {
-            for (Span rest = all; rest.size() > 0;) {
-                const Span block = next_block(s, rest);
+            for (Range rest = all; rest.size() > 0;) {
+                const Range block = next_block(s, rest);
                 advance(s, all, block, [&] { solve_block(s, block); });
-                rest = Forward ? Span{block.end, rest.end} : Span{rest.begin, block.begin};
+                rest = Forward ? Range{block.end, rest.end} : Range{rest.begin, block.begin};
             }
         });
     }
 
-    Span next_block(const Supernode& s, Span rest) const {
+    Range next_block(const Supernode& s, Range rest) const {
         if (s.columns <= plan_.unblocked_width) return rest;
         const int* ends = a_.pivot_block_end.data() + s.first;
         if (Forward) return {rest.begin, ends[rest.begin] - s.first};
         return {int(std::lower_bound(ends + rest.begin, ends + rest.end, s.first + rest.end) - ends), rest.end};
     }
 
-    void solve_block(const Supernode& s, Span block) const {
+    void solve_block(const Supernode& s, Range block) const {
         if (Forward) interchange(s.first + block.begin, s.first + block.end);
         const int steps = (block.end - block.begin + step - 1) / step;
         for (int k = 0; k < steps; ++k) {
@@ -234,7 +228,7 @@ private:
     }
 
     // y(open) -= M(open, known) y(known)
-    void cross_square(const Supernode& s, Span open, Span known) const {
+    void cross_square(const Supernode& s, Range open, Range known) const {
         if (open.begin == open.end || known.begin == known.end) return;
         if (flipped())
             subtract_transposed(s, factor_.lower(s), known, open);
@@ -242,19 +236,19 @@ private:
             subtract_product(s, factor_.lower(s), open, known);
     }
 
-    void cross_below(const Supernode& s, Span rows, Span columns) const {
+    void cross_below(const Supernode& s, Range rows, Range columns) const {
         if (Forward)
             subtract_product(s, below(s), rows, columns);
         else
             subtract_transposed(s, below(s), rows, columns);
     }
 
-    void subtract_product(const Supernode& s, Block block, Span rows, Span columns) const {
+    void subtract_product(const Supernode& s, Block block, Range rows, Range columns) const {
         call_for<Isa, Products::subtract_product>(&block(rows.begin, columns.begin), rows.size(), columns.size(),
                                                   block.stride, work_ + s.first + columns.begin, work_,
                                                   places_ + s.list + rows.begin);
     }
-    void subtract_transposed(const Supernode& s, Block block, Span rows, Span columns) const {
+    void subtract_transposed(const Supernode& s, Block block, Range rows, Range columns) const {
         call_for<Isa, Products::subtract_transposed>(&block(rows.begin, columns.begin), rows.size(), columns.size(),
                                                      block.stride, work_, places_ + s.list + rows.begin,
                                                      work_ + s.first + columns.begin);

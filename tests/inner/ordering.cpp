@@ -20,7 +20,7 @@ veldris::Graph graph_from(const Lists& lists) {
 
 std::vector<int> pairs_of(std::span<const Range> ranges) {
     std::vector<int> pairs;
-    for (const Range& range : ranges) pairs.insert(pairs.end(), {range.first, range.last});
+    for (const Range& range : ranges) pairs.insert(pairs.end(), {range.begin, range.end - 1});
     return pairs;
 }
 
@@ -64,7 +64,7 @@ TEST(Domains, TakeTheFormThatTheOptionsAllow) {
         EXPECT_TRUE(are_independent(graph, ordering.perm, pairs_of(ordering.domains)));
 
         int end = 0, gaps_seen = 0;
-        for (const Range domain : ordering.domains) gaps_seen += domain.first != std::exchange(end, domain.last + 1);
+        for (const Range domain : ordering.domains) gaps_seen += domain.begin != std::exchange(end, domain.end);
         EXPECT_EQ(gaps_seen, gaps);
         EXPECT_LE(end, graph.n - std::max(schur, 1));
     }

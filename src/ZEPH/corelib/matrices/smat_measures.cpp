@@ -75,7 +75,7 @@ Index from_diagonal(const smat& a, Index i) {
     return std::find_if(a.ja + a.ia[i], a.ja + a.ia[i + 1], [&](Index j) { return j >= i; }) - a.ja;
 }
 
-struct Range {
+struct Extremes {
     double smallest = DBL_MAX, largest = DBL_MIN;
 
     void include(double x) { smallest = std::min(smallest, x), largest = larger(largest, x); }
@@ -83,7 +83,7 @@ struct Range {
 
 // One more than the buckets, of 100 over the range of the off-diagonal magnitudes and taken from the largest down, that
 // hold half of all entries.
-int buckets_for_half(const smat& a, Range range) {
+int buckets_for_half(const smat& a, Extremes range) {
     constexpr int last = 99;
     std::array<Index, last + 1> counts{};
     for_each_magnitude(a, [&](Index i, Index j, double magnitude) {
@@ -201,7 +201,7 @@ bitvec* smat_get_precious_rows(const smat* A, int max_lower, double tau) {
 }
 
 void smat_profile_matrix(const smat* A) {
-    Range on, off;
+    Extremes on, off;
     for_each_magnitude(*A, [&](Index i, Index j, double magnitude) { (i == j ? on : off).include(magnitude); });
     log_statistics("max_diag: %e,  min_diag: %e", on.largest, on.smallest);
     log_statistics("max_mat:  %e,  min_mat:  %e", off.largest, off.smallest);
