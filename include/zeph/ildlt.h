@@ -6,7 +6,7 @@
  *   MILDLT take complex values, which they do not conjugate.
  * - A setup that succeeds leaves a finite factor. Otherwise it logs why and returns 0, and the preconditioner can
  *   be set up again or freed. Settings that end the process instead are named below.
- * - What the elimination leaves of an entry counts as 0 if it is at most 1e-14 of the largest in its row of A.
+ * - What the elimination leaves of an entry counts as 0 if it is at most 1e-14 of what has cancelled there.
  * - An entry of a column of L D is dropped if it is at most the drop tolerance times, by the drop style: 0 the pivot;
  *   1 the pivot over an estimate of how the inverse of L grows; 2 the largest entry of the column.
  * - Of the rest, a column keeps the largest. Fill strategy 1 allows it `fill` times the mean length of a row of the

@@ -208,6 +208,11 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
         EXPECT_LT(row.p.error(a), row.error);
     }
 
+    const Precon definite =
+        named("ICHOL");  // its unknowns have very different units, so a pivot may be far below its row
+    ASSERT_EQ(definite.set_up(symmetric({{4, 1e15}, {1e15, 1e30}})), 1);
+    EXPECT_THAT(definite.applied({3, 0}), Near(Values{1, 0}));
+
     const std::pair<Precon, double> stand_ins_for_zero[] = {
         {named("ICHOL"), 1},        {named("ILDLT"), -1e-15},   {named("PM"), -1e-8},
         {named("ILDLT_BK"), -1e-4}, {named("ILDLT_SP"), -1e-8}, {named("ILDLT_CP", {{small_mode, 1}}), -1e-8}};

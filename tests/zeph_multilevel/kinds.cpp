@@ -181,6 +181,7 @@ TEST(Multigrid, SmaggrRefusesAMatrixOnWhichItsSweepsRunAway) {
                                 }()))};
     const Held<precon> p(precon_smaggr_create_param(1, 5, 1, 2, 2, 0.08, 0.5, 2.0 / 3));
     for (const Held<smat>& a : cases) EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("diverges"));
+    EXPECT_EQ(set_up(p, matrix_of({{1e18, -9e8}, {-9e8, 1}})), 1);  // definite, in different units
 }
 
 // A fine point's neighbours are all coarse, and coupled to each other on the next level.

@@ -146,12 +146,14 @@ TEST(SymmetricMatchings, TheGreedyOnesFollowTheirRules) {
 }
 
 TEST(Equilibration, EntriesThatAreNotFiniteTakeNoPart) {
-    const Own a = matrix({{4, INFINITY, 0}, {INFINITY, 16, 0}, {0, 0, INFINITY}}, SMAT_SYMMETRIC);
-    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near(Values{0.5, 0.25, 1}));
-    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, nullptr))), Near(Values{0.5, 0.25, 1}));
+    const Own a = matrix({{0.25, INFINITY, 0}, {INFINITY, 16, 0}, {0, 0, INFINITY}}, SMAT_SYMMETRIC);
+    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near(Values{2, 0.25, 1}));
+    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, nullptr))), Near(Values{2, 0.25, 1}));
 }
 
 TEST(Equilibration, SmallCasesHaveTheirFactors) {
+    const Own distant_units = matrix({{1e-30, 5e-16}, {5e-16, 1}}, SMAT_SYMMETRIC);  // definite
+    EXPECT_NEAR(std::log10(std::abs(values(Own(smat_equilibrate(distant_units)))[0])), 15, 1e-10);
     const Own a = matrix({{4, 12, 0}, {12, 9, 0}, {0, 0, zero}}, SMAT_SYMMETRIC);
     const Own match = perm_new(3);
     EXPECT_THAT(log_of([&] {

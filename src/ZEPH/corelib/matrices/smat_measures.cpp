@@ -3,6 +3,7 @@
 #include <cfloat>
 #include <functional>
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
 
 namespace veldris::zeph {
@@ -101,6 +102,27 @@ int buckets_for_half(const smat& a, Extremes range) {
 double one_norm(const smat& a) { return inf_norm(*line_sums(a, Lines::columns)); }
 double inf_norm(const smat& a) { return inf_norm(*line_sums(a, Lines::rows)); }
 Owned<vec> row_inf_norms(const smat& a) { return line_maxima(a, Lines::rows); }
+
+// Entry i cancels against a(i, j)^2 / a(j, j). In a definite matrix none of these is larger than a(i, i), while a(i, j)
+// may be, if the unknowns have very different units. Where a(j, j) is missing or small, a(i, j) itself tells the size.
+Owned<vec> rounding_on_diagonal(const smat& a) {
+    const Owned<vec> diagonal = zero_vec(a.m), updates = zero_vec(a.m);
+    Owned<vec> largest = zero_vec(a.m);
+    for_each_magnitude(a, [&](Index i, Index j, double size) {
+        if (i == j) diagonal->v[i] = size;
+    });
+    const auto take = [&](Index i, Index j, double size) {
+        largest->v[i] = std::max(largest->v[i], size);
+        updates->v[i] = std::max(updates->v[i], size / diagonal->v[j] * size);
+    };
+    for_each_magnitude(a, [&](Index i, Index j, double size) {
+        if (size == 0 || !is_finite(size)) return;
+        take(i, j, size);
+        if (a.sym) take(j, i, size);
+    });
+    for (Index i = 0; i < a.m; ++i) largest->v[i] = rounding_in(std::min(largest->v[i], updates->v[i]));
+    return largest;
+}
 
 double row_sum_norm(const smat& matrix) {
     here.require(!matrix.sym, "A->sym == 0");

@@ -30,9 +30,9 @@ double dual_of_row(Csr<double> logs, Index i, const double* u) {
 }
 
 // A diagonal entry that is only rounding takes no dual below that of a missing one.
-void lift_noise_on_diagonal(Csr<double> logs, const vec& largest) {
+void lift_noise_on_diagonal(Csr<double> logs, const vec& noise) {
     for (Index i = 0; i < logs.rows; ++i)
-        if (const Index k = logs.find(i, i); k != logs.absent && logs.values[k] <= std::log(rounding_in(largest.v[i])))
+        if (const Index k = logs.find(i, i); k != logs.absent && logs.values[k] <= std::log(noise.v[i]))
             logs.values[k] = std::max(logs.values[k], 0.0);
 }
 
@@ -82,7 +82,7 @@ Owned<vec> equilibrate(const smat& a) {
     warn_of_general_storage(a);
     log_statistics("Equilibration of symmetric matrix.");
     const Owned<smat> logs = as_smat(log_moduli(a, false));
-    lift_noise_on_diagonal(real_view(*logs), *row_inf_norms(a));
+    lift_noise_on_diagonal(real_view(*logs), *rounding_on_diagonal(a));
     Owned<vec> d = new_vec(a.m);
     find_symmetric_duals(*logs, *d);
     for (double& value : doubles(*d)) value = factor_from_dual(value);

@@ -76,8 +76,8 @@ Index announce_fill_limit(const Source& source, int strategy, const smat& a, dou
 template <class V>
 Elimination<V>::Elimination(const smat& a, const perm* start, const vec* target)
     : factor_(new_factor_record(a, start)),
-      matrix_(both_triangles_by_label(view<V>(a), factor_->perm->p)),
-      noise_(a.m),
+      matrix_(as_smat(both_triangles_by_label(view<V>(a), factor_->perm->p))),
+      noise_(rounding_on_diagonal(*matrix_)),
       target_(target ? target_by_label<V>(*target, *factor_->perm) : Scratch<V>()),
       compensation_(target_.size()),
       l_(a.m, a.m, false, uint64_t(a.nnz) * 2),
@@ -89,9 +89,7 @@ Elimination<V>::Elimination(const smat& a, const perm* start, const vec* target)
       columns_of_rows_(a.m),
       column_(a.m),
       partner_column_(a.m),
-      survivors_(a.m) {
-    for (Index i = 0; i < a.m; ++i) noise_[i] = rounding_in_row(view<V>(*matrix_), i);
-}
+      survivors_(a.m) {}
 
 template <class V>
 Index Elimination<V>::find_entry(Csr<V> l, Index column, Index row) const {
@@ -126,9 +124,10 @@ template <class V>
 V Elimination<V>::form_column() {
     const Index row = queue_.front();
     form(column_, row);
-    if (modulus(column_[row]) <= noise_[row])
+    const double* noise = noise_->v;
+    if (modulus(column_[row]) <= noise[row])
         for (Index i : column_.listed())
-            if (modulus(column_[i]) <= std::min(noise_[i], noise_[row])) column_[i] = V();
+            if (modulus(column_[i]) <= std::sqrt(noise[i]) * std::sqrt(noise[row])) column_[i] = V();
     return column_[row];
 }
 

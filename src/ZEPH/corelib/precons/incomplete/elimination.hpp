@@ -132,8 +132,8 @@ private:
     static constexpr Index waits = ~Index(0);
 
     Owned<ildlt_info> factor_;          // `perm` leads to the labels until the end
-    NewCsr matrix_;                     // both triangles, by label
-    Scratch<double> noise_;             // in the row of each label
+    Owned<smat> matrix_;                // both triangles, by label
+    Owned<vec> noise_;                  // on the diagonal, by label
     Scratch<V> target_, compensation_;  // by label; empty without a target
     CsrBuilder<V> l_;
     V *d_, *e_;

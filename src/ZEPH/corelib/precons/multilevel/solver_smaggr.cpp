@@ -36,9 +36,11 @@ private:
     // to a vector that is at most 4 times as long as that of ones, in the norm of the diagonal.
     void refuse_runaway() {
         constexpr double runaway = 1e8;  // costs half of the digits
-        const Owned<vec> x = zero_vec(level_.A->m);
-        sweeps_.run(*x, *diagonal(*level_.A), 1);
-        if (!(inf_norm(*x) <= runaway)) refuse("SMAGGR: Gauss-Seidel diverges on this matrix.");
+        const Owned<vec> x = zero_vec(level_.A->m), d = diagonal(*level_.A);
+        sweeps_.run(*x, *d, 1);
+        for (double& entry : doubles(*d)) entry = std::sqrt(std::abs(entry));
+        multiply_entries(*x, *x, *d);
+        if (!(norm(*x) <= runaway * norm(*d))) refuse("SMAGGR: Gauss-Seidel diverges on this matrix.");
     }
 
     const GridLevel& level_;
