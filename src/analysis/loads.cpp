@@ -2,9 +2,9 @@
 // tile stand in the order of their rows i, so that the caller's values are read in runs.
 #include <algorithm>
 
-#include "analysis/distribute.hpp"
 #include "analysis/places.hpp"
 #include "analysis/supernodes.hpp"
+#include "common/distribute.hpp"
 
 namespace veldris {
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <ranges>
 
-#include "analysis/distribute.hpp"
+#include "common/distribute.hpp"
 #include "common/scalar.hpp"
 
 namespace veldris {

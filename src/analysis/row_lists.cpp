@@ -4,9 +4,9 @@
 #include <atomic>
 #include <utility>
 
-#include "analysis/distribute.hpp"
 #include "analysis/shape.hpp"
 #include "analysis/supernodes.hpp"
+#include "common/distribute.hpp"
 
 namespace veldris {
 namespace {

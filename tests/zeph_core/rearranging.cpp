@@ -1,5 +1,6 @@
 // Copies of a sparse matrix in another storage or order, its blocks, and the way back.
 #include "zeph_core/records.hpp"
+#include "zeph_system.hpp"
 
 namespace zeph_test {
 namespace {
@@ -56,6 +57,19 @@ TEST(ThereAndBack, Transposing) {
         expect_same(t, s);
         EXPECT_EQ(dense(Own(smat_copy_trans(Own(smat_copy_structure(s.a))))), pattern(transposed(s.table)));
     });
+}
+
+TEST(Transposing, OnSeveralThreadsKeepsTheRowsSorted) {
+    const harness::ZephSystem system(harness::grid(13, 200, 200));
+    const smat& a = *system.a();
+    const Own t = smat_copy_trans(&a);
+    std::vector<uint32_t> next(t->ia, t->ia + t->m);
+    for (uint32_t i = 0; i < a.m; ++i)
+        for (uint32_t k = a.ia[i]; k < a.ia[i + 1]; ++k) {
+            const uint32_t to = next[a.ja[k]]++;
+            ASSERT_TRUE(t->ja[to] == i && std::equal(a.a + 2 * k, a.a + 2 * k + 2, t->a + 2 * to)) << i;
+        }
+    EXPECT_TRUE(std::equal(next.begin(), next.end(), t->ia + 1));
 }
 
 TEST(ThereAndBack, IndexBase) {

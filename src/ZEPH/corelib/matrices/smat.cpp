@@ -2,6 +2,10 @@
 
 #include <cstddef>
 #include <limits>
+#include <tuple>
+
+#include "ZEPH/corelib/basics/loops.hpp"
+#include "common/distribute.hpp"
 
 static_assert(offsetof(smat, ia) == 24 && offsetof(smat, a) == 40 && offsetof(smat, op) == 48);
 
@@ -51,9 +55,40 @@ Owned<smat> copy_with_header(const smat& a, bool with_values) {
     return result;
 }
 
+// The entries of a matrix as `distribute` writes them.
+template <class V>
+struct EntrySlots {
+    struct Slot {
+        Csr<V> rows;
+        Index k;
+
+        void operator=(std::pair<Index, V> entry) const { std::tie(rows.columns[k], rows.value(k)) = entry; }
+    };
+
+    CsrArrays& matrix;
+
+    void resize(size_t count) const { set_room(matrix, Index(count), has_values<V>); }
+    Slot operator[](Index k) const { return {view<V>(matrix), k}; }
+};
+
+// The same result as that of transpose.
+template <class V>
+NewCsr transpose_by_team(int threads, Csr<V> a) {
+    NewCsr result = empty_csr(a.cols, a.rows, false, is_complex<V>);
+    Scratch<Index> starts;
+    EntrySlots<V> slots{*result};
+    distribute(threads, a.rows, a.cols, starts, slots, [&](Index i, auto put) {
+        for (Index k : a.row(i)) put(a.columns[k], [&] { return std::pair(i, a.value(k)); });
+    });
+    std::ranges::copy(starts, result->ia);
+    return result;
+}
+
 NewCsr transpose_general(const smat& a) {
     here.require(a.nnz == a.ia[a.m], "AT->nnz == AT->ia[AT->m]");
-    return visit_stored(a, true, [](auto entries) { return transpose(entries); });
+    const int threads = std::in_range<int>(std::max(a.m, a.n)) ? threads_for(a.nnz) : 1;
+    return visit_stored(
+        a, true, [=](auto entries) { return threads > 1 ? transpose_by_team(threads, entries) : transpose(entries); });
 }
 
 smat* wrap(NewCsr arrays, Index* ia, Index* ja, double* values, int base) {

@@ -2,14 +2,11 @@
 // growth of the pattern). The field M is that matrix, as a plain smat by rows.
 #include <numeric>
 
-#include "ZEPH/corelib/basics/loops.hpp"
 #include "ZEPH/corelib/matrices/smat_utils.hpp"
-#include "ZEPH/corelib/orderings/bridge.hpp"
 #include "ZEPH/corelib/precons/admission.hpp"
 #include "ZEPH/corelib/precons/inverses/rows.hpp"
 #include "ZEPH/corelib/precons/inverses/small_problem.hpp"
 #include "ZEPH/corelib/solvers/precons.hpp"
-#include "analysis/distribute.hpp"
 #include "common/team_size.hpp"
 #include "common/threads.hpp"
 #include "zeph/inverses.h"
@@ -83,32 +80,7 @@ private:
     Scratch<double> x_;
 };
 
-// On one thread, the two transpositions of a setup would take as long as all its columns on eight.
-Owned<smat> transposed_by_team(const smat& matrix) {
-    const Csr<double> a = view<double>(matrix);
-    const int threads = threads_for(a.entries());
-    if (threads == 1 || a.rows > INT32_MAX) return transposed(matrix);
-    struct [[gnu::packed]] Entry {
-        Index row;
-        double value;
-    };
-    Array<Index> starts;
-    UnsetArray<Entry> entries;
-    stop_on_failure([&] {
-        distribute(threads, a.rows, a.cols, starts, entries, [&](Index i, auto put) {
-            for (Index k : a.row(i)) put(a.columns[k], [&] { return Entry{i, a.values[k]}; });
-        });
-    });
-    Owned<smat> result = new_smat(a.cols, a.rows, a.entries(), SMAT_GENERAL);
-    std::ranges::copy(starts, result->ia);
-    for_each_index(a.entries(), [from = entries.data(), to = view<double>(*result)](size_t k) {
-        to.columns[k] = from[k].row;
-        to.values[k] = from[k].value;
-    });
-    return result;
-}
-
-Owned<smat> by_columns(const smat& a) { return a.sym ? expanded(a) : transposed_by_team(a); }
+Owned<smat> by_columns(const smat& a) { return a.sym ? expanded(a) : transposed(a); }
 
 // The laps are those of the calling thread.
 Owned<smat> approximate_inverse(const smat& a_by_columns, const ColumnRule& rule, Laps& laps) {
@@ -124,7 +96,7 @@ Owned<smat> approximate_inverse(const smat& a_by_columns, const ColumnRule& rule
             columns.hand_in(*piece, made);
         }
     });
-    return transposed_by_team(*columns.joined());
+    return transposed(*columns.joined());
 }
 
 Owned<smat> on_own_pattern(const smat& a, bool by_lsqr) {

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "common/failure.hpp"
-#include "common/memory.hpp"
 #include "common/threads.hpp"
 
 namespace veldris {
@@ -14,12 +13,15 @@ namespace veldris {
 // Sorts what the sources [0, sources) give into buckets: bucket b is items[start[b], start[b + 1]), in the order of the
 // sources. give(source, put) calls put(bucket, make) for each item, where make() returns it; it runs twice, and the
 // items are made only the second time.
-template <class Place, class Item, class Give>
-void distribute(int threads, int sources, int buckets, Array<Place>& start, UnsetArray<Item>& items, Give give) {
+//
+// `Starts` is a vector; of `items` only resize() and the assignment to items[place] are used.
+template <class Starts, class Items, class Give>
+void distribute(int threads, int sources, int buckets, Starts& start, Items& items, Give give) {
+    using Place = typename Starts::value_type;
     constexpr int most_shares = 8;  // each has a counter for every bucket
     const int shares = std::clamp(std::min(threads, sources / rows_of_a_piece), 1, most_shares);
     const int share = sources / shares + 1;
-    Array<Place> counters(size_t(shares) * buckets);
+    Starts counters(size_t(shares) * buckets);
     auto each_item = [&](auto use) {
         for_each_piece(threads, sources, share, [&](int begin, int end) {
             Place* const own = counters.data() + size_t(begin / share) * buckets;
