@@ -57,8 +57,6 @@ void assign(dmat& to, const smat& a, bool transposed);
 // These stop for a singular matrix. The factors are those of the transpose, and so is the system that is solved.
 void factorize_transpose(dmat& a);
 void solve_transposed(dmat& factors, vec& x);
-int invert(dmat& a);
-void invert_symmetric(dmat& a);
 
 // These return LAPACK's info and destroy the matrix.
 int symmetric_eigenvalues(dmat& a, double* values, dmat& vectors_by_rows);

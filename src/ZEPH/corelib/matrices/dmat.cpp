@@ -140,28 +140,6 @@ void solve_transposed(dmat& factors, vec& x) {
     stop_unless_done("DGETRS", info);
 }
 
-int invert(dmat& a) {
-    const Dense dense = square(&a);
-    factorize_transpose(a);
-    return with_workspace(
-        [&](double* work, int size, int& info) { lapack::dgetri(a.n, a.a, dense.stride, a.perm, work, size, info); });
-}
-
-void invert_symmetric(dmat& a) {
-    here.require(!a.perm, "A->perm == NULL");
-    const Dense dense = square(&a);
-    Scratch<int> swaps(a.m);
-    Scratch<double> inverse_work(a.m);
-    const int status = with_workspace([&](double* work, int size, int& info) {
-        lapack::dsytrf('L', a.m, a.a, dense.stride, swaps.data(), work, size, info);
-        if (size > 0 && info == 0) lapack::dsytri('L', a.m, a.a, dense.stride, swaps.data(), inverse_work.data(), info);
-    });
-    here.require(status == 0, "info == 0");
-    for_each_entry(dense, [&](int i, int j, double& value) {
-        if (j < i) value = dense(j, i);
-    });
-}
-
 int symmetric_eigenvalues(dmat& a, double* eigenvalues, dmat& vectors_by_rows) {
     const size_t n = at_least_one(a.m);
     Scratch<double> work(26 * n);
@@ -350,10 +328,29 @@ void dmat_dgemm(const char* trans_a, const char* trans_b, const dmat* A, const d
 
 void dmat_lu(dmat* A) { factorize_transpose(*A); }
 void dmat_lu_solve(dmat* A, vec* x) { solve_transposed(*A, *x); }
-int dmat_invert(dmat* A) { return invert(*A); }
+
+int dmat_invert(dmat* A) {
+    const Dense dense = square(A);
+    factorize_transpose(*A);
+    return with_workspace([&](double* work, int size, int& info) {
+        lapack::dgetri(A->n, A->a, dense.stride, A->perm, work, size, info);
+    });
+}
 
 int dmat_invert_sym(dmat* A) {
-    invert_symmetric(*A);
+    here.require(!A->perm, "A->perm == NULL");
+    const Dense dense = square(A);
+    Scratch<int> swaps(A->m);
+    Scratch<double> inverse_work(A->m);
+    const int status = with_workspace([&](double* work, int size, int& info) {
+        lapack::dsytrf('L', A->m, A->a, dense.stride, swaps.data(), work, size, info);
+        if (size > 0 && info == 0)
+            lapack::dsytri('L', A->m, A->a, dense.stride, swaps.data(), inverse_work.data(), info);
+    });
+    here.require(status == 0, "info == 0");
+    for_each_entry(dense, [&](int i, int j, double& value) {
+        if (j < i) value = dense(j, i);
+    });
     return 0;
 }
 

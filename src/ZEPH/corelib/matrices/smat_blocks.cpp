@@ -89,7 +89,7 @@ Owned<smat> change_diagonal_blocks(const smat& matrix, Change change) {
 
 // B = Z' sqrt(E) Z, where inv(B) = Z' E Z.
 void invert_and_take_root(dmat& block) {
-    invert_symmetric(block);
+    dmat_invert_sym(&block);
     const Owned<dmat> vectors = new_dmat(block.n, block.n), scaled = new_dmat(block.n, block.n);
     Scratch<double> eigenvalues(block.n);
     here.require(symmetric_eigenvalues(block, eigenvalues.data(), *vectors) == 0, "info == 0");
@@ -244,7 +244,9 @@ smat* smat_get_sym_block_diag(const smat* A) {
     return as_smat(collect<double>(a.rows, a.cols, true, entries_in_blocks)).release();
 }
 
-smat* smat_inv_sym_block_diag(const smat* BD) { return change_diagonal_blocks(*BD, invert_symmetric).release(); }
+smat* smat_inv_sym_block_diag(const smat* BD) {
+    return change_diagonal_blocks(*BD, [](dmat& block) { dmat_invert_sym(&block); }).release();
+}
 
 smat* smat_invroot_sym_block_diag(const smat* BD) {
     here.require(BD->sym, "BD->sym");
