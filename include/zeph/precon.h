@@ -66,7 +66,7 @@ typedef struct precon_entry {
 
 VELDRIS_BEGIN_C
 
-/* The names that precon_new_by_name knows. */
+/* The names that precon_new_by_name knows. Their order is part of the interface: BLOCKGS takes an index into it. */
 extern const precon_entry preconditioners[30];
 
 precon* precon_new_by_name(const char* name); /* in any case; NULL if no kind has that name */

@@ -9,19 +9,21 @@ Values applied(precon* p, const Values& b, bool complex = false) {
 }
 
 TEST(Preconditioner, EveryNameGivesARecordThatCanBeFreedUnused) {
-    int without_transpose = 0;
     for (const precon_entry& entry : preconditioners) {
         const Held<precon> p(precon_new_by_name(entry.name));
         ASSERT_TRUE(p) << entry.name;
         EXPECT_EQ(p->create, entry.create) << entry.name;
-        without_transpose += !p->apply_trans;
         const std::string name = entry.name;
         EXPECT_EQ(p->options && p->options->use_mps == 1, name == "ILUT" || name == "ILUC" || name == "MPS_DIAG");
     }
-    EXPECT_EQ(without_transpose, 14);
     EXPECT_STREQ(Held<precon>(precon_new_by_name("ichol"))->name, "CHOLESKY");
     EXPECT_FALSE(precon_new_by_name("ILDLT_PM"));
     precon_free(nullptr, -1);
+}
+
+TEST(Preconditioner, FourteenKindsHaveNoTransposedApply) {
+    const auto has_none = [](const precon_entry& entry) { return !Held<precon>(entry.create())->apply_trans; };
+    EXPECT_EQ(std::ranges::count_if(preconditioners, has_none), 14);
 }
 
 TEST(Preconditioner, DiagonalInvertsWhatIsThereAndFollowsASecondSetup) {

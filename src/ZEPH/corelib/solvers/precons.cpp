@@ -10,8 +10,10 @@ void veldris::destroy(precon* p) noexcept {
     p->free(p, -1);
 }
 
+// Callers choose kinds by their place in this table, too: an entry never moves, and new ones go to the end.
+//
 // The library reads its tables under hidden names: a host's variable of the exported name would take their place.
-extern "C" const precon_entry own_preconditioners[30] = {
+extern "C" const precon_entry own_preconditioners[std::size(preconditioners)] = {
     {"DUMMY", precon_dummy_create},
     {"XFSAI", precon_xfsai_create},
     {"MFSAI", precon_mfsai_create},

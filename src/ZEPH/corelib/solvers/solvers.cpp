@@ -6,7 +6,7 @@
 using namespace veldris;
 using namespace veldris::zeph;
 
-extern "C" const method_entry own_methods[11] = {
+extern "C" const method_entry own_methods[std::size(methods)] = {
     {"GS", solve_gs},           {"BICGSTAB", solve_bicgstab}, {"QMR", solve_qmr},       {"SQMR", solve_sqmr},
     {"QMRPACK", solve_qmrpack}, {"PCG", solve_pcg},           {"PCG2", solve_pcg2},     {"GMRES", solve_gmres},
     {"GMRESDR", solve_gmresdr}, {"SYMMLQ", solve_symmlq},     {"MINRES", solve_minres},
