@@ -166,6 +166,9 @@ StaticFactor factorize_with_static_pivots(const PivotingSettings& settings, cons
 using namespace veldris;
 using namespace veldris::zeph;
 
+// Defines ildlt_stpiv_class, precon_ildlt_stpiv_create, precon_ildlt_stpiv_setup, precon_ildlt_stpiv_apply,
+// precon_ildlt_stpiv_free, precon_ildlt_stpiv_fact_free, precon_ildlt_stpiv_get_L, precon_ildlt_stpiv_get_D,
+// precon_ildlt_stpiv_get_perm, precon_ildlt_stpiv_get_mem and ildlt_stpiv_fw_bw_solve_ldlt.
 PIVOTING_KIND(ildlt_stpiv, "ILDLT_STPIV", StaticPivots, 1)
 
 precon* precon_ildlt_stpiv_create_param(int drop_style, int small_pivots, int pivot2x2, int fill_strategy,
