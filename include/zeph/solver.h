@@ -8,11 +8,12 @@
  *   S               NULL, or receives the count that is returned and the relative residual
  *
  * Judge a run by S->relres: a breakdown ends it early, with the last good iterate and without an error code.
- * A method that has met its own test computes |b - A x| / |b| in twice the precision. If that is above 100 times the
- * tolerance, or above 0.01 and the tolerance, it goes on from x until the tolerance itself is met, while steps remain
- * and the residual still falls; here a tolerance below 1e-14 counts as 1e-14. relres is the method's own estimate if
- * that has been borne out at once, and otherwise never less than the true residual. An estimate that is four digits too
- * good is replaced also where the true residual is only above 1e-6. With b = 0 it is not divided by anything.
+ * A method that has met its own test computes |b - A x| / |b| in twice the precision. If that misses the tolerance by a
+ * factor of 100, or by half of its digits (0.1 for 0.01), the method goes on from x until the tolerance itself is met,
+ * while steps remain and the residual still falls; here a tolerance below 1e-14 counts as 1e-14. relres is the method's
+ * own estimate if that has been borne out at once, and otherwise never less than the true residual. An estimate that is
+ * four digits too good is replaced also where the true residual is only above 1e-6. With b = 0 it is not divided by
+ * anything.
  *
  * Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give the same bits for
  * any number of them. */

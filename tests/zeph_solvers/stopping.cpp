@@ -93,7 +93,7 @@ TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
     for (const auto& [factor, eps] : {std::pair{10., 0.1}, {1e4, 1e-4}, {1e3, 1e-8}, {1e4, 1e-8}}) {
         const auto a = badly_scaled_grid(factor);
         const auto p = preconditioner("DIAG", *a);
-        const double b_norm = 30, largest = std::max(eps, std::min(100 * eps, 0.01));
+        const double b_norm = 30, largest = std::min(100 * eps, std::sqrt(eps));
         for (const Method& method : all_methods())
             for (int criterion : {0, 1, 2}) {
                 if (method.traits & Method::needs_transpose) continue;
@@ -148,6 +148,14 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
         EXPECT_NEAR(out.relres, out.true_relres, 0.5 * out.true_relres);
         EXPECT_LT(out.count, 5000);
     }
+}
+
+// GMRES measures inv(M) r, in which the second equation counts little.
+TEST(Stopping, AModerateMissInTheTrueNormCostsNoSteps) {
+    const auto a = matrix_of({{1, 0}, {0, 1}}), m = matrix_of({{1, 0}, {0, 100}});
+    const Outcome out = solve("GMRES", *a, {1, 0.05}, {.p = preconditioner("DIAG", *m).get(), .eps = 0.01});
+    EXPECT_NEAR(out.true_relres, 0.05, 1e-3);
+    EXPECT_EQ(out.count, 1);
 }
 
 // GMRES measures inv(M) r, in which the second equation vanishes.

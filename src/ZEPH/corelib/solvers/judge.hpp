@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "ZEPH/corelib/basics/vec.hpp"
 
@@ -17,9 +18,9 @@ public:
     static Judge strict(double tolerance) { return Judge(tolerance); }
 
     // A method that has met the tolerance in its own norm has done its duty, and may miss it by a moderate factor in
-    // ours. But nobody would call x solved that leaves a whole percent of b, unless the tolerance does.
+    // ours. Half of the digits have to be there all the same, so that a loose tolerance never takes an x worse than 0.
     static Judge lenient(double tolerance) {
-        return Judge(std::max(tolerance, std::min(between_norms * tolerance, one_percent)));
+        return Judge(std::max(tolerance, std::min(between_norms * tolerance, std::sqrt(tolerance))));
     }
 
     struct Verdict {
@@ -37,7 +38,7 @@ public:
 private:
     explicit Judge(double largest) : largest_(largest) {}
 
-    static constexpr double between_norms = 100, one_percent = 0.01;
+    static constexpr double between_norms = 100;
     static constexpr double far_below = 1e4;  // four digits too good is no longer a matter of norms
     static constexpr double harmless = 1e-6;  // a truth so small that any estimate below it will do
 

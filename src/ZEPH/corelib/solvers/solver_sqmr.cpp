@@ -168,8 +168,9 @@ void start_from_x(Run& run, SymmetricQmr& method) {
     log_statistics("Initial residual: %e", r_norm);
 }
 
-// The start of the main form; a result if no step is needed.
-std::optional<Result> start(Run& run, SymmetricQmr& method) {
+// The start of the main form; a result if no step is needed. The method gets its vectors only once it takes steps: an
+// exact preconditioner has solved the system before.
+std::optional<Result> start(Run& run, std::optional<SymmetricQmr>& method) {
     if (run.b_norm == 0) return answer_zero(run, "          ");
     const Owned<vec> candidate = run.zeros();
     for (bool restarted = false;; restarted = true) {
@@ -180,7 +181,7 @@ std::optional<Result> start(Run& run, SymmetricQmr& method) {
             if (accepted && !result.converged) result.status = SQMR_STAGNATION;
             return result;
         }
-        start_from_x(run, method);
+        start_from_x(run, method.emplace(run, Form()));
         if (restarted || run.relres() <= 1) break;
         log_statistics("Initial residual is too large, set starting point to zero");
         log_statistics("[SQMR restart)...]");
@@ -294,11 +295,11 @@ int count_and_status(const Result& result, int* status) {
 
 Result sqmr(const Task& task) {
     Run run(here, task, Run::Data::real_or_complex);
-    SymmetricQmr method(run, {});
+    std::optional<SymmetricQmr> method;
     if (const auto result = start(run, method)) return *result;
     log_iteration("[SQMR process with tol %.3e and non_improvement %d]", task.eps, task.max_no_improve);
 
-    End end = method.iterate(task.maxiter, [&](int step) { return judge_main_step(run, method.residual(), step); });
+    End end = method->iterate(task.maxiter, [&](int step) { return judge_main_step(run, method->residual(), step); });
     if (end.reason == Reason::rho_zero) log_statistics("SQMR convergence error (rho is zero)  Exitus");
     Result result = finish(run, end);
     log_statistics("Final solution x:");
