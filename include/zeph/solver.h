@@ -66,7 +66,7 @@ void solver_set_maxiter(solver* S, int maxiter);
 void solver_set_epsilon(solver* S, double eps);
 void solver_set_precon(solver* S, precon* P);
 void solver_set_param(solver* S, void* param);
-vec* solver_set_residual_history(solver* S); /* S owns it; after a solve it has `iters` entries */
+vec* solver_set_residual_history(solver* S); /* S owns it; a solve writes the first `iters` entries */
 int solver_solve(solver* S, const smat* A, vec* x, const vec* b);
 
 /* Conjugate gradients, for positive definite A and M. Takes at most maxiter - 1 steps, and then returns maxiter. */
