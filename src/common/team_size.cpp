@@ -111,6 +111,9 @@ constexpr double shortest_rest = 0.05, longest_rest = 2;
 constexpr int regions_of_a_rest = 10;  // at least, or the smaller team would never be tried
 constexpr double first_rest = 0.5;     // of a team that found cores taken
 constexpr double long_work = 0.3;
+// Of one thread, before its first team gains more than it costs: to start the threads takes some milliseconds, and two
+// of them may spin on one core until the system has spread them.
+constexpr double least_for_first_team = 20e-3;
 
 // A bound on the team. It rests after a cut, the longer the more cuts have just gone before, and then doubles in steps.
 class Bound {
@@ -141,7 +144,10 @@ struct Experience {
     Bound by_crowding, by_limits;
     int running = 1;  // the threads that the runtime holds for this one, and itself
     double debt = 0;
-    bool work_is_long = false, has_looked_around = false;
+    double expected_work = 0, done_alone = 0;
+    bool has_looked_around = false;
+
+    bool work_is_long() const { return expected_work > long_work; }
 };
 
 constinit thread_local Experience experience;
@@ -149,17 +155,18 @@ constinit thread_local Experience experience;
 }  // namespace
 
 ExpectedWork::ExpectedWork(double seconds)
-    : outer_is_long_(std::exchange(experience.work_is_long, seconds > long_work)) {}
+    : outer_(std::exchange(experience.expected_work, seconds)) {}
 
-ExpectedWork::~ExpectedWork() { experience.work_is_long = outer_is_long_; }
+ExpectedWork::~ExpectedWork() { experience.expected_work = outer_; }
 
 int team_size::grant(int wanted, double now) {
     if (omp_get_active_level() >= omp_get_max_active_levels()) return 1;  // the runtime would give no more
     Experience& own = experience;
+    if (own.running == 1 && own.done_alone + own.expected_work < least_for_first_team) return 1;
     if (!std::exchange(own.has_looked_around, true) && !process_has_other_threads())
         if (const int free = free_cores(); free < wanted) own.by_crowding.cut(free, now, first_rest);
     int threads = std::min(wanted, own.by_limits.at(now));
-    if (!own.work_is_long) threads = std::min(threads, own.by_crowding.at(now));
+    if (!own.work_is_long()) threads = std::min(threads, own.by_crowding.at(now));
     if (threads > own.running) {
         own.running += startable(threads - own.running);
         if (own.running < threads) own.by_limits.cut(own.running, now);
@@ -171,7 +178,8 @@ int team_size::grant(int wanted, double now) {
 
 void team_size::learn(int threads, double start, double end, double lost) {
     Experience& own = experience;
-    if (threads == 1 || own.work_is_long) return;
+    if (threads == 1) own.done_alone += end - start;
+    if (threads == 1 || own.work_is_long()) return;
     own.debt = std::max(0., own.debt + std::min(lost - tolerated_loss * (end - start), most_new_debt));
     if (own.debt <= most_debt) return;
     own.debt = 0;

@@ -2,8 +2,10 @@
 // follow the machine. Each calling thread learns by itself; the host's OpenMP settings are left alone.
 //
 // Crowding. A region waits for its slowest member, and one that shares its core with another program is away for
-// milliseconds. A team that keeps losing time so is halved, and tries its size again after 50 ms to 2 s. Many processes
-// solve one small system and end before they could learn that, so the first team takes only cores that are idle.
+// milliseconds. A team that keeps losing time so is halved, and tries its size again after 50 ms to 2 s.
+//
+// First teams. Many processes solve one small system and end. So a thread works alone until its regions have taken as
+// long as it takes to start a team, or one expects to, and the first team takes only cores that are idle.
 //
 // Limits. The OpenMP runtime ends the process if it cannot start a thread. So a team grows only by as many threads as
 // could be started on trial just before.
@@ -11,8 +13,9 @@
 
 namespace veldris {
 
-// While it lives, this thread's regions disregard crowding if their work would take one thread so long that a few time
-// slices do not matter: a halved team would be kept to the end.
+// While it lives, the work of this thread's regions is taken to last so long on one thread. That may be worth a first
+// team. It also may be so much that a few time slices do not matter: the regions then disregard crowding, since a halved
+// team would be kept to the end.
 class ExpectedWork {
 public:
     explicit ExpectedWork(double seconds);
@@ -21,7 +24,7 @@ public:
     ExpectedWork& operator=(const ExpectedWork&) = delete;
 
 private:
-    bool outer_is_long_;
+    double outer_;
 };
 
 // For threads.cpp. Times are those of omp_get_wtime.

@@ -74,7 +74,7 @@ void end_threads_before_fork() {
 
 void run_team(int threads, void (*member)(void*, int), void* body) {
     [[maybe_unused]] static const int registered = pthread_atfork(end_threads_before_fork, nullptr, nullptr);
-    threads = team_size::grant(threads, omp_get_wtime());
+    threads = team_size::grant(std::min(threads, omp_get_num_procs()), omp_get_wtime());  // those of this thread
     Team team{member, body};
     team.synchronise();
     open_region(threads, &team);

@@ -21,6 +21,11 @@ struct Machine {
 
 void follow_a_machine() {
     Machine machine;
+    EXPECT_EQ(machine.run(4, 0), 1);
+    {
+        const ExpectedWork worth_a_team(0.1);
+        EXPECT_EQ(machine.run(0, 0), 8);
+    }
     for (int hitch = 0; hitch < 10; ++hitch) {
         EXPECT_EQ(machine.run(30, 0), 8);
         EXPECT_EQ(machine.run(5, 4e-3), 8);
