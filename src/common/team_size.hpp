@@ -14,8 +14,8 @@
 namespace veldris {
 
 // While it lives, the work of this thread's regions is taken to last so long on one thread. That may be worth a first
-// team. It also may be so much that a few time slices do not matter: the regions then disregard crowding, since a halved
-// team would be kept to the end.
+// team. It also may be so much that a few time slices do not matter: the regions then disregard crowding, since a
+// halved team would be kept to the end.
 class ExpectedWork {
 public:
     explicit ExpectedWork(double seconds);

@@ -44,10 +44,11 @@ void set_limit(int resource, rlim_t value) {
     if (setrlimit(resource, &limit) != 0) leave(testing::AssertionFailure() << "no limit set");
 }
 
-// Analyses and solves on one thread first, so that little but the threads is left to allocate.
+// Analyses and solves on one thread first, so that little but the threads is left to allocate. Less work would not be
+// worth a first team.
 template <class Restrict>
 testing::AssertionResult solves_after(Restrict restrict) {
-    Solver solver(grid(11, 16, 16, 16));
+    Solver solver(grid(11, 28, 28, 28));
     if (const auto alone = solves(solver, 13); !alone) return alone;
     restrict();
     for (int threads : {4, 2, 8, 8}) {
@@ -59,7 +60,7 @@ testing::AssertionResult solves_after(Restrict restrict) {
 
 TEST(Host, MayForkBetweenParallelCalls) {
     if (thread_sanitizer) GTEST_SKIP() << "the thread sanitizer allows no threads in the child of a fork";
-    Solver solver(grid(2, 16, 16, 16), 4);
+    Solver solver(grid(2, 32, 32, 32), 4);
     for (int round = 0; round < 2; ++round) {
         ASSERT_TRUE(solves(solver, 13));
         const pid_t child = fork();

@@ -13,7 +13,8 @@ int main(int argc, char** argv) {
     std::string program = fs::canonical("/proc/self/exe");  // a death test starts it again
     argv[0] = program.data();
 
-    // Eight threads also on smaller machines. OpenMP has read its environment by now, and so must begin again.
+    // Plans for eight threads also on smaller machines. OpenMP has read its environment by now, and so must begin
+    // again.
     if (!std::getenv("OMP_NUM_THREADS")) {
         setenv("OMP_NUM_THREADS", "8", 1);
         execv(argv[0], argv);
