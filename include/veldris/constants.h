@@ -238,7 +238,8 @@ enum {
     /* Perturbed pivots. Also read by phase 33: a positive number asks for refinement. */
     VELDRIS_IPARAM_PERTURBED_PIVOTS = 14 - 1,
     /* Kilobytes: the peak of the analysis; what it keeps; what factorization and solve add. The last is an estimate
-     * after the analysis, and stays one if iparam(9) is negative. */
+     * after the analysis, and stays one if iparam(9) is negative. Then it is what the calls for this matrix_number have
+     * taken and not given back: its factor, and work arrays, most of which the first factor brings for all. */
     VELDRIS_IPARAM_PEAK_MEMORY = 15 - 1,
     VELDRIS_IPARAM_KEPT_MEMORY = 16 - 1,
     VELDRIS_IPARAM_FACTOR_MEMORY = 17 - 1,

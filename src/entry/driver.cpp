@@ -65,7 +65,7 @@ private:
     void release_factor() {
         if (!solver_) return clear_memory_counts(call_.iparam);
         check_factor_number(call_, *solver_);
-        const NumericalMemory memory(*solver_);
+        const NumericalMemory memory(*solver_, call_.matrix_number);
         solver_->release_factor(call_.matrix_number);
         ControlRecord& record = solver_->record();
         record.mem_peak_kb = record.mem_kept_kb = record.mem_fact_kb = 0;
@@ -73,7 +73,7 @@ private:
 
     void invert() {
         check_inversion(call_, solver_);
-        const NumericalMemory memory(*solver_);
+        const NumericalMemory memory(*solver_, call_.matrix_number);
         status_ = run_selected_inversion(call_, *solver_);
     }
 
@@ -96,7 +96,7 @@ private:
         const Request request{call_, *settings_, *solver_, ledger_, journal_};
         if (call_.analyses()) run_analysis(request);
         if (call_.phase == VELDRIS_ANALYSE) return;
-        const NumericalMemory memory(*solver_);
+        const NumericalMemory memory(*solver_, call_.matrix_number);
         run_factorization_and_solve(request);
     }
 
@@ -131,11 +131,16 @@ private:
         return error;
     }
 
+    // Of the factorization number that the call works on, if it got that far.
+    int64_t numerical_kilobytes() const {
+        const bool works_on_factor = settings_ && (call_.factorizes() || call_.solves());
+        return works_on_factor ? solver_->numerical_kilobytes(call_.matrix_number) : 0;
+    }
+
     void note_lack_of_memory(size_t bytes) {
-        const int64_t numerical = solver_ ? solver_->numerical_kilobytes() : 0;
         fault_ = {.failure{Error::memory, -100 * int(ledger_.name())},
                   .bytes = int64_t(bytes),
-                  .kilobytes = ledger_.held_kilobytes() + numerical + kilobytes(bytes)};
+                  .kilobytes = ledger_.held_kilobytes() + numerical_kilobytes() + kilobytes(bytes)};
         if (solver_) return;  // its record counts the memory
         clear_memory_counts(call_.iparam);
         call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = saturated(fault_.kilobytes);
@@ -195,9 +200,9 @@ private:
         ControlRecord& record = solver_->record();
         if (call_.analyses() && !solver_->structure()) {
             record.mem_peak_kb = saturated(std::max(ledger_.peak_kilobytes(), fault_.kilobytes));
-        } else if (call_.phase > 0 && call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
+        } else if (call_.iparam[VELDRIS_IPARAM_KEEP_ESTIMATE] >= 0) {
             const int64_t lacking = fault_.failure.error == Error::memory ? kilobytes(fault_.bytes) : 0;
-            const int64_t wanted = solver_->numerical_kilobytes() + lacking;
+            const int64_t wanted = numerical_kilobytes() + lacking;
             if (wanted > 0) record.mem_fact_kb = saturated(wanted);
         }
         call_.iparam[VELDRIS_IPARAM_PEAK_MEMORY] = record.mem_peak_kb;

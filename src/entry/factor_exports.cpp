@@ -121,7 +121,7 @@ void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes,
     const Analysis& analysis = *analysis_of(handle);
     Solver& solver = *Solver::of(static_cast<void**>(handle));
     const std::lock_guard lock(solver.record_lock);
-    const NumericalMemory memory(solver);
+    const NumericalMemory memory(solver, matrix_number);
     if (!slot->panels) unless_out_of_memory([&] { slot->panels.emplace(analysis, slot->factor); });
     if (!slot->panels) return;
 

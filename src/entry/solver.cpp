@@ -20,6 +20,7 @@ Solver::Solver(int capacity) {
     Ledger::book_as(Allocation::factor_table);
     slots_.resize(capacity);
     factor_table_.resize(capacity);
+    numerical_kilobytes_ = Array<std::atomic<int64_t>>(capacity);
     reset_record();
 }
 
@@ -144,7 +145,7 @@ void Solver::release_analysis(void** handle) {
     for (int number = 1; number <= capacity(); ++number) release_factor(number);
     workspace = {};
     spare_work_ = {};
-    numerical_kilobytes_ = 0;
+    for (auto& count : numerical_kilobytes_) count = 0;
     structure_ = nullptr;
     shown_matching_ = Array<int>();
     shown_scaling_ = Array<double>();
@@ -153,12 +154,10 @@ void Solver::release_analysis(void** handle) {
     call_count(handle).store(1, std::memory_order_relaxed);
 }
 
-int64_t Solver::numerical_kilobytes() const {
-    int64_t for_a_while = 0;
-    for (const Slot& slot : slots_)
-        if (slot.factor.in_files())
-            for_a_while = std::max(for_a_while, kilobytes(stretches_bytes(structure_->analysis, slot.factor.kind)));
-    return numerical_kilobytes_ + for_a_while;
+int64_t Solver::numerical_kilobytes(int matrix_number) const {
+    const Factor& factor = slot(matrix_number).factor;
+    const int64_t kept = numerical_kilobytes_[matrix_number - 1];
+    return factor.in_files() ? kept + kilobytes(stretches_bytes(structure_->analysis, factor.kind)) : kept;
 }
 
 const Analysis* analysis_of(void* handle) {

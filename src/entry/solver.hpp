@@ -80,8 +80,9 @@ public:
     // With all factors and work arrays; the handle stays set up.
     void release_analysis(void** handle);
 
-    // What its factors and work arrays take. Out of core, that includes what each call needs for a while.
-    int64_t numerical_kilobytes() const;
+    // What the factor of that number takes, and the work arrays that came with it: the first factor brings most of
+    // them, for all. Out of core, that includes what each call needs for a while.
+    int64_t numerical_kilobytes(int matrix_number) const;
 
     Settings settings;  // of the last analysis or factorization
     FactorWorkspace workspace;
@@ -107,17 +108,17 @@ private:
     std::unique_ptr<zeph::KeptPreconditioner> preconditioner_;
     SolveWork spare_work_;
     std::atomic<bool> spare_taken_{false};
-    std::atomic<int64_t> numerical_kilobytes_{0};
+    Array<std::atomic<int64_t>> numerical_kilobytes_;  // by factorization number
 };
 
-// Whatever the handle gains or gives back while one lives counts as memory of its factors and work arrays.
+// Whatever the handle gains or gives back while one lives counts for that factorization number.
 class NumericalMemory {
 public:
-    explicit NumericalMemory(Solver& solver) : solver_(solver) {}
-    ~NumericalMemory() { solver_.numerical_kilobytes_ += ledger_.held_kilobytes(); }
+    NumericalMemory(Solver& solver, int matrix_number) : count_(solver.numerical_kilobytes_[matrix_number - 1]) {}
+    ~NumericalMemory() { count_ += ledger_.held_kilobytes(); }
 
 private:
-    Solver& solver_;
+    std::atomic<int64_t>& count_;
     const Ledger ledger_;
 };
 

@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include <atomic>
+#include <map>
 #include <numeric>
 #include <random>
 #include <set>
@@ -274,7 +275,7 @@ TEST(Memory, IsReportedAsItIsHeldAfterAnySequenceOfCalls) {
         set(solver, entries);
         solver.max_fac_store = 3;
         ASSERT_EQ(solver.call(11), 0);
-        int64_t held = 0;
+        std::map<int, int64_t> held;  // by matrix_number
         std::ostringstream calls;
         for (int round = 0; round < 150 && !HasFailure(); ++round) {
             solver.matrix_number = among({1, 2, 3});
@@ -295,12 +296,12 @@ TEST(Memory, IsReportedAsItIsHeldAfterAnySequenceOfCalls) {
                     arguments.call();
                 else
                     with_failing_allocation(failing, [&] { arguments.call(); });
-                held += bytes_held - before;
+                held[solver.matrix_number] += bytes_held - before;
             });
             calls << ' ' << phase << " of " << solver.matrix_number << ": " << arguments.error_value << ';';
             if (phase <= 0 || arguments.error_value == -2) continue;
-            EXPECT_NEAR(solver.iparam(17), held / 1024., 0.02 * held / 1024 + 8)
-                << "type " << problem.type << calls.str();
+            const double kilobytes = held[solver.matrix_number] / 1024.;
+            EXPECT_NEAR(solver.iparam(17), kilobytes, 0.02 * kilobytes + 8) << "type " << problem.type << calls.str();
         }
     }
 }
