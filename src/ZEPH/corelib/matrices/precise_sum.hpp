@@ -72,7 +72,7 @@ private:
 // sum += a b, for sums of either precision
 template <class V>
 void add_product(V& sum, V a, V b) {
-    sum += a * b;
+    sum = plus_product(sum, a, b);
 }
 template <class V>
 void add_product(PreciseSum<V>& sum, V a, V b) {
