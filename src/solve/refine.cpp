@@ -15,6 +15,7 @@ constexpr double least_gain = 0.9;    // a step that leaves more of the residual
 constexpr int patience = 3;           // steps that are made even without finished
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
+constexpr double settled = 1e-6;      // |d| / |x| of a last step that has confirmed x
 constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
 constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
 constexpr double proof = 1e-3;        // a relative residual that a useless factor does not reach
@@ -48,7 +49,7 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
 
     const int64_t limit = std::llabs(steps);
     Norms norm{all.norm(b), all.norm(x), 0};
-    double best = norm.b, least = std::numeric_limits<double>::infinity();
+    double best = norm.b, least = std::numeric_limits<double>::infinity(), change;
     Correction result;
     for (;;) {
         const int step = ++result.steps;
@@ -57,7 +58,7 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
         least = std::min(least, norm.r);
         solve(system.factorized, system.options, d, d, system.columns, solves);
         all.each([=](int64_t i) { x[i] += d[i]; });
-        const double change = all.norm(d);
+        change = all.norm(d);
         if (system.messages)
             print_step(step, norm, steps < 0 ? all.sum([=](int64_t i) { return modulus(d[i]); }) : change * change);
 
@@ -74,9 +75,10 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
     }
 
     // However the steps ended, an x that is no better than 0 fails if it is getting worse or solves no nearby system.
-    // A singular system without a solution does neither: its residual stays as it is, and is small beside A x.
+    // A singular system without a solution does neither: its residual stays as it is, and is small beside A x. Nor does
+    // an x that no longer changes: beside rows in far larger units, whose rounding errors exceed b, it may be exact.
     const bool unproven = system.factorized.factor.unproven;
-    if (!result.diverged && (unproven || norm.r > least_gain * norm.b)) {
+    if (!result.diverged && (unproven || (norm.r > least_gain * norm.b && !(change < settled * all.norm(x))))) {
         product.residual(b, x, d, system.columns);
         const double r = all.norm(d), terms = largest_entry(system.matrix) * all.norm(x) + norm.b;
         const bool grows = !(r <= norm.b || r <= runaway * std::min(norm.b, least));

@@ -301,6 +301,17 @@ TEST(Solution, IsRefinedForPerturbedPivotsUnlessTheCallerSaysOtherwise) {
     EXPECT_EQ(record_word(solver.handle, 61), 5);
 }
 
+// The units of the rows are 1e10, 1 and 1e-10: rounding errors of the first exceed b, and x is exact all the same.
+TEST(Solution, WithAResidualAboveTheRightHandSideIsTrustedOnceItHasSettled) {
+    Solver solver(from_rows(-2, {{3e19, 1e10, 1}, {1e10, 3, 1e-10}, {1, 1e-10, -3e-21}}));
+    for (const int steps : {1, 2}) {
+        solver.iparam(8) = steps;
+        const auto solution = solver.solve(13, {0, 0, 1e-10});
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_NEAR(1e10 * solution.x[0], 2 / 1.27, 1e-14);
+    }
+}
+
 TEST(Solution, OfPartOfTheSystemIsNeitherRefinedNorIterated) {
     for (const Entries& part : {Entries{{26, 1}}, {{31, 1}}, {{31, 2}}, {{38, 2}}, {{31, 2}, {38, 2}}}) {
         SCOPED_TRACE(testing::PrintToString(part));
