@@ -16,6 +16,13 @@ constexpr double harmless_growth = 1e4, single_harmless_growth = 40;  // an inve
 constexpr int piece_of_rows = 4096;
 constexpr int backward_half = -3;  // a stage of iparam(26)
 
+template <class Use>
+void for_each_row(size_t n, int threads, Use use) {
+    for_each_piece(threads, int64_t(n), piece_of_rows, [&](int64_t begin, int64_t end) {
+        for (int64_t i = begin; i < end; ++i) use(size_t(i));
+    });
+}
+
 // That of a pivot of order 2 is about its smaller singular value.
 template <class V>
 double pivot_size(const Factorized& system, const FactorView<V>& view, int position) {
@@ -51,9 +58,8 @@ template <class Input>
 bool has_harmless_pivots(const Factorized& system, const Matrix& matrix, const Array<double>& pivots, int threads) {
     if (system.factor.total.perturbed > 0) return false;
     Array<double> growth(pivots.size());
-    for_each_piece(threads, int64_t(pivots.size()), piece_of_rows, [&](int64_t begin, int64_t end) {
-        for (int j = int(begin); j < end; ++j) growth[j] = pivots[j] / size_before<Input>(system, matrix, j);
-    });
+    for_each_row(pivots.size(), threads,
+                 [&](size_t j) { growth[j] = pivots[j] / size_before<Input>(system, matrix, int(j)); });
     const auto [least, most] = std::ranges::minmax(growth);
     return most <= least * (system.factor.kind == ValueKind::single ? single_harmless_growth : harmless_growth);
 }
@@ -62,20 +68,19 @@ Array<double> pivot_sizes(const Factorized& system, int threads) {
     Array<double> sizes(system.analysis.n);
     visit(system.factor.kind, [&]<class K>(K) {
         const FactorView<typename K::factor> view(system.factor, system.analysis.n);
-        for_each_piece(threads, system.analysis.n, piece_of_rows, [&](int64_t begin, int64_t end) {
-            for (int j = int(begin); j < end; ++j) sizes[j] = pivot_size(system, view, j);
-        });
+        for_each_row(sizes.size(), threads, [&](size_t j) { sizes[j] = pivot_size(system, view, int(j)); });
     });
     return sizes;
 }
 
 // Some vectors one after the other; by index, the largest of the first ones. A NaN stays.
 template <class Input>
-Array<double> largest_of_samples(const Array<Input>& vectors, size_t n) {
+Array<double> largest_of_samples(const Array<Input>& vectors, size_t n, int threads) {
     Array<double> largest(n);
-    for (size_t k = 0; k < samples; ++k)
-        for (size_t i = 0; i < n; ++i)
+    for_each_row(n, threads, [&](size_t i) {
+        for (size_t k = 0; k < samples; ++k)
             if (const double size = modulus(vectors[k * n + i]); !(size <= largest[i])) largest[i] = size;
+    });
     return largest;
 }
 
@@ -90,10 +95,13 @@ public:
           threads_(threads),
           is_lu_(is_lu(system.factor.rule)),
           b_(samples * n_) {
-        std::ranges::generate(b_, [dice = std::minstd_rand()]() mutable { return 2. * dice() / dice.max() - 1; });
+        for_each_piece(threads, int64_t(b_.size()), piece_of_rows, [&](int64_t begin, int64_t end) {
+            std::minstd_rand dice(unsigned(begin + 1));
+            std::generate(&b_[begin], b_.data() + end, [&] { return 2. * dice() / dice.max() - 1; });
+        });
         Array<Input> x = b_;
         solve_all(x, is_lu_);
-        column_sizes_ = largest_of_samples(x, n_);
+        column_sizes_ = largest_of_samples(x, n_, threads_);
         residuals_.resize(samples * n_);
         MatrixProduct{matrix, is_lu_, threads}.residual(b_.data(), x.data(), residuals_.data(), samples);
     }
@@ -104,10 +112,10 @@ public:
     Array<int> choose_rows(const Array<double>& pivots) {
         Array<double> cancellation = spread_of_terms(pivots, false);
         const Array<double> left = is_lu_ ? spread_of_terms(pivots, true) : cancellation;
-        for (size_t i = 0; i < n_; ++i) {
+        for_each_row(n_, threads_, [&](size_t i) {
             cancellation[i] *= left[i] / column_sizes_[i];
             if (std::isnan(cancellation[i])) cancellation[i] = INFINITY;
-        }
+        });
         Array<int> rows(n_);
         std::iota(rows.begin(), rows.end(), 0);
         const auto end = rows.begin() + std::min(rows.size(), most_rows);
@@ -121,7 +129,7 @@ public:
         x.resize((samples + rows.size()) * n_);
         for (size_t k = 0; k < rows.size(); ++k) x[(samples + k) * n_ + rows[k]] = 1;
         solve_all(x, is_lu_);
-        const Array<double> changes = largest_of_samples(x, n_);
+        const Array<double> changes = largest_of_samples(x, n_, threads_);
         for (size_t i = 0; i < n_; ++i) factor_is_sound &= changes[i] <= tolerance * column_sizes_[i];
         return {x.begin() + samples * n_, x.end()};
     }
@@ -135,12 +143,12 @@ private:
     // The root of the sum of |w|^2 / |d| over the pivots; for L U, inv(U) has the one w and inv(L) the other.
     Array<double> spread_of_terms(const Array<double>& pivots, bool transposed) {
         Array<Input> x = b_;
-        for (size_t k = 0; k < x.size(); ++k) {
-            const double root = std::sqrt(pivots[k % n_]);
-            x[k] *= is_lu_ && !transposed ? root : 1 / root;
-        }
+        for_each_row(n_, threads_, [&](size_t i) {
+            const double root = std::sqrt(pivots[i]), factor = is_lu_ && !transposed ? root : 1 / root;
+            for (size_t k = 0; k < samples; ++k) x[k * n_ + i] *= factor;
+        });
         solve_all(x, transposed, backward_half);
-        return largest_of_samples(x, n_);
+        return largest_of_samples(x, n_, threads_);
     }
 
     const Factorized& system_;
