@@ -91,8 +91,8 @@ bool AugmentingPaths::serve_together(bool thorough) {
     if (waiting_.empty()) return true;
     const Weights by_column = transposed(weights_);
     const auto first_hub = std::ranges::find_if(waiting_, [&](int i) { return is_hub(weights_, i); });
-    return serve(by_column, {waiting_.begin(), first_hub}, thorough) &&
-           serve(by_column, {first_hub, waiting_.end()}, thorough);
+    // The free columns may find a hub already now, and its path may open a way for a row that had none.
+    return serve(by_column, {waiting_.begin(), first_hub}, thorough) && serve(by_column, waiting_, thorough);
 }
 
 // Only one path of a round can pass a place where many meet. Searching from one side alone would make that the rule:
@@ -107,8 +107,8 @@ bool AugmentingPaths::serve(const Weights& by_column, Array<int> rows, bool thor
     };
     size_t waiting = drop_served();
     for (bool from_rows = true; waiting > 0; from_rows = !from_rows) {
-        // The nearer half costs much less than half of the search for all.
-        const size_t wanted = (waiting + 1) / 2;
+        // At first the nearer half costs much less than half of the search for all. In the end both cross the matrix.
+        const size_t wanted = thorough ? waiting : (waiting + 1) / 2;
         if (from_rows)
             augment(by_row(), rows, wanted);
         else
