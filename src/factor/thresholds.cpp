@@ -8,6 +8,7 @@ namespace veldris::numeric {
 namespace {
 
 constexpr double noise_in_roundings = 4096;  // the terms of a pivot may be well above the scale of its row
+constexpr double room_for_rounding = 1.01;   // between the bound on all thresholds and the largest
 constexpr int rows_of_piece = 2048;
 constexpr int least_rows_to_share = 16 * rows_of_piece;  // below, the atomic maxima cost more than a team gains
 constexpr int stages = 7;                                // the start, and three times the maxima and the new d
@@ -31,7 +32,7 @@ Thresholds::Thresholds(const Analysis& analysis, const Matrix& matrix, double la
 void Thresholds::begin(const Attempt& attempt) {
     attempt_ = attempt;
     // d_i^2 is the largest entry of its row after the first round, and then only falls.
-    bound_ = has_diagonal(rule_) ? 1.01 * unit_ * std::min(10 * largest_, std::max(1., 0.1 * largest_)) : unit_;
+    bound_ = has_diagonal(rule_) ? room_for_rounding * held_near_row(unit_, largest_) : unit_;
     for (Complex entry : attempt.shifted) bound_ = std::max(bound_, modulus(entry));
     // Far above the pivots of a sound factorization, which thus does without d.
     const double root = std::sqrt(attempt.growth_limit);
@@ -59,8 +60,11 @@ PivotFloor Thresholds::floor_at(int position) {
     if (const double shift = modulus(shift_at(position)); shift != 0) return {shift, shift};
     const double scale = scale_at(position);
     const double root = beside_diagonal_ == 0 ? 1 : std::sqrt(beside_diagonal_);
-    const double eps = std::clamp(unit_ * std::min(root, 1 / root), 0.1 * unit_ * scale, 10 * unit_ * scale);
-    return PivotFloor::of(eps, scale, rule_, single_precision_);
+    return PivotFloor::of(held_near_row(unit_ * std::min(root, 1 / root), scale), scale, rule_, single_precision_);
+}
+
+double Thresholds::held_near_row(double eps, double scale) const {
+    return std::clamp(eps, 0.1 * unit_ * scale, 10 * unit_ * scale);
 }
 
 // A piece waits only for pieces that were handed out before it.

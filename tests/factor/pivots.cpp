@@ -186,6 +186,8 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         {"eps is multiplied by the root", {-2, 1}, 8, {{.25, .25}, {.25, .25}}, 0, 1, 2, 0, .25 * 5e-9},
         {"eps follows large rows", {-2}, -8, {{1e10, 1e10}, {1e10, 1e10}}, 0, 1, 2, 0, 1e10 * 10},
         {"eps follows small rows", {-2}, 8, {{1e-10, 1e-10}, {1e-10, 1e-10}}, 0, 1, 2, 0, 1e-10 * 1e-17},
+        {"just below eps", {-2}, 8, {{1, 1}, {1, 1 + 9e-9}}, 0, 1, 2, 0, 1e-8},
+        {"just above eps", {-2}, 8, {{1, 1}, {1, 1 + 1.1e-8}}, 0, 0, 2, 0, 1.1e-8},
         {"the sign stays", {-2}, 8, {{1, 1}, {1, 1 - 1e-10}}, 0, 1, 1, 1, 1e-8},
         {"even the sign of a last bit", {-2}, 8, {{1, 1}, {1, 1 - 0x1p-53}}, 0, 1, 1, 1, 1e-8},
         {"no threshold", {-2}, 0, {{1, 1}, {1, 1 - 0x1p-40}}, 0, 0, 1, 1, 0x1p-40},
