@@ -37,6 +37,13 @@ Range strip_of(const Analysis& analysis, const Supernode& node, int number) {
                             : Range{analysis.border(node, number), analysis.border(node, number + 1)};
 }
 
+// Where products are subtracted: a block, or a slice that stands for some of its columns.
+template <class V>
+struct Target {
+    Panel<V> values;
+    int first;  // the position of its first column
+};
+
 template <class K>
 class Tile {
     using V = typename K::factor;
@@ -59,11 +66,9 @@ public:
           columns_(strip(id.panel).until(node_.columns)),
           rows_(strip(id.strip)),
           lower_(view.lower(node_)),
-          upper_(view.upper(node_)),
-          target_(lower_),
-          first_column_(node_.first) {}
+          upper_(view.upper(node_)) {}
 
-    bool compute() {
+    bool compute() const {
         const Pass& pass = job_.pass;
         std::span<const Update> updates = analysis_.updates_of(id_.supernode);
         if (pass.loads) load();
@@ -73,7 +78,7 @@ public:
             if (in_global_separator() && !add_parts(updates)) return false;
         }
         note_places();
-        if (!updates.empty() && !subtract_sources(updates)) return false;
+        if (!updates.empty() && !subtract_sources(updates, own(lower_))) return false;
         return !pass.finishes || finish();
     }
 
@@ -102,7 +107,7 @@ private:
     Range in_square(int top) const { return rows_.from(top).until(node_.columns); }
     Range below_square() const { return rows_.from(node_.columns); }
 
-    void load() {
+    void load() const {
         clear_values();
         const auto* values = static_cast<const typename K::input*>(job_.values);
         for (const Load& load : analysis_.loads_of(node_.tile_at(id_.panel, id_.strip))) {
@@ -126,7 +131,7 @@ private:
     }
 
     // Also what no one computes: the padding, and the upper half of a symmetric square.
-    void clear_values() {
+    void clear_values() const {
         const auto padded = [&](Range r) { return Range{r.begin, r.end == node_.columns ? node_.stride : r.end}; };
         clear(part(lower_, rows_, padded(columns_)));
         if (const Range beside = in_square(columns_.end); !beside.empty())
@@ -135,21 +140,24 @@ private:
         if (id_.strip == 0) clear_gap_behind_block();
     }
 
+    Target<V> own(Panel<V> block) const { return {block, node_.first}; }
+
     // Target -= X Y' for the rows `rows` and `columns` of a source with the row list `list`.
-    Product<V> product(Panel<V> target, const int* list, Range rows, Panel<V> x, Range columns, Panel<V> y) const {
+    Product<V> product(Target<V> target, const int* list, Range rows, Panel<V> x, Range columns, Panel<V> y) const {
         return {x,
                 y,
                 list + rows.begin,
                 list + columns.begin,
-                target.data,
+                target.values.data,
                 place_,
-                target.stride,
-                first_column_,
+                target.values.stride,
+                target.first,
                 columns.end - columns.begin};
     }
 
-    void subtract_symmetric(const Supernode& source, Panel<V> l, Range pivots, Range rows, Range columns) const {
-        Product<V> p = product(target_, analysis_.rows_of(source).data(), rows, part(l, rows, pivots), columns,
+    void subtract_symmetric(Target<V> target, const Supernode& source, Panel<V> l, Range pivots, Range rows,
+                            Range columns) const {
+        Product<V> p = product(target, analysis_.rows_of(source).data(), rows, part(l, rows, pivots), columns,
                                part(l, columns, pivots));
         p.lead = rows.begin - columns.begin + 1;
         p.d = diagonal_from(view_.d, source.first + pivots.begin);
@@ -179,26 +187,22 @@ private:
     }
 
     // Takes their updates off the list.
-    [[gnu::noinline]] bool add_parts(std::span<const Update>& all) {
+    [[gnu::noinline]] bool add_parts(std::span<const Update>& all) const {
         const std::span<const Update> updates = from_sources(all, 0, analysis_.stretches.back().begin);
         all = all.subspan(updates.size());
         if (updates.empty()) return true;
         const Panel<V> total{slices_, rows_.size(), columns_.size(), stride_of_copy<V>(columns_.size())};
         for (int i = rows_.begin; i < rows_.end; ++i) place_[list_[i]] = i - rows_.begin;
-        first_column_ = node_.first + columns_.begin;
         if (!sum_parts(std::span(analysis_.stretches).first(analysis_.domains), updates, total)) return false;
-        target_ = lower_;
-        first_column_ = node_.first;
         add<V>(total, part(lower_, rows_, columns_));
         return true;
     }
 
     // The slice receives what these parts give; those behind it are free. A half that gives nothing needs none.
-    bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, Panel<V> slice) {
+    bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, Panel<V> slice) const {
         if (parts.size() == 1) {
             clear(slice);
-            target_ = slice;
-            return subtract_sources(updates);
+            return subtract_sources(updates, {slice, node_.first + columns_.begin});
         }
         const auto left = parts.first(parts.size() / 2), right = parts.last(parts.size() / 2);
         const auto of_left = from_sources(updates, 0, right.front().begin), of_right = updates.subspan(of_left.size());
@@ -211,17 +215,18 @@ private:
         return true;
     }
 
-    bool subtract_sources(std::span<const Update> updates) const {
+    bool subtract_sources(std::span<const Update> updates, Target<V> target) const {
         for (size_t k = 0; k < updates.size(); ++k) {
             if (k + 2 * lookahead < updates.size())
                 __builtin_prefetch(&analysis_.supernodes[updates[k + 2 * lookahead].source]);
             if (k + lookahead < updates.size()) prefetch(updates[k + lookahead]);
-            if (!subtract_source(updates[k])) return false;
+            if (!subtract_source(updates[k], target)) return false;
         }
         return true;
     }
 
-    bool subtract_source(const Update& update) const {
+    // L U has no slices: its target is always the tile's own block.
+    bool subtract_source(const Update& update, Target<V> target) const {
         const Supernode& source = analysis_.supernodes[update.source];
         const int* list = analysis_.rows_of(source).data();
         Range columns{update.begin, update.end}, rows{update.begin, source.rows};
@@ -237,13 +242,14 @@ private:
         if (!progress_.await_supernode(update.source)) return false;
         const Range pivots{0, source.columns};
         if (!is_lu(rule_)) {
-            subtract_symmetric(source, sources_.lower(source), pivots, rows, columns);
+            subtract_symmetric(target, source, sources_.lower(source), pivots, rows, columns);
             return true;
         }
 
-        const auto subtract_part = [&](Panel<V> target, Panel<V> x, Range x_rows, Panel<V> y, Range y_rows) {
+        const auto subtract_part = [&](Panel<V> block, Panel<V> x, Range x_rows, Panel<V> y, Range y_rows) {
             if (x_rows.empty() || y_rows.empty()) return;
-            subtract(product(target, list, x_rows, part(x, x_rows, pivots), y_rows, part(y, y_rows, pivots)), scratch_);
+            subtract(product(own(block), list, x_rows, part(x, x_rows, pivots), y_rows, part(y, y_rows, pivots)),
+                     scratch_);
         };
         const Panel<V> l = sources_.lower(source), u = sources_.upper(source);
         subtract_part(lower_, l, rows, u, columns);                                      // L
@@ -256,11 +262,11 @@ private:
     void subtract_own(Range pivots, Range columns) const {
         if (pivots.empty()) return;
         const Range rows = rows_.from(columns.begin), beside = in_square(columns.end), below = below_square();
-        if (!is_lu(rule_)) return subtract_symmetric(node_, lower_, pivots, rows, columns);
+        if (!is_lu(rule_)) return subtract_symmetric(own(lower_), node_, lower_, pivots, rows, columns);
 
         const auto subtract_lu = [&](Range l_rows, Range u_columns) {
             if (u_columns.empty()) return;
-            Product<V> p = product(lower_, list_, l_rows, part(lower_, l_rows, pivots), u_columns,
+            Product<V> p = product(own(lower_), list_, l_rows, part(lower_, l_rows, pivots), u_columns,
                                    part(lower_, pivots, u_columns));
             p.y_transposed = true;
             subtract(p, scratch_);
@@ -268,8 +274,9 @@ private:
         subtract_lu(rows, columns);
         subtract_lu(columns, beside);
         if (below.empty()) return;
-        subtract(product(upper_, list_, below, part(upper_, below, pivots), columns, part(lower_, columns, pivots)),
-                 scratch_);
+        subtract(
+            product(own(upper_), list_, below, part(upper_, below, pivots), columns, part(lower_, columns, pivots)),
+            scratch_);
     }
 
     // The diagonal tiles of a supernode follow one another, so its tally needs no lock.
@@ -344,8 +351,6 @@ private:
     const int* const list_;
     const Range columns_, rows_;
     const Panel<V> lower_, upper_;
-    Panel<V> target_;   // of the symmetric products: the block, or a slice
-    int first_column_;  // the position of its first column
 };
 
 }  // namespace
