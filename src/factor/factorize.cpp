@@ -67,6 +67,24 @@ void fit(Buffer& buffer, size_t bytes) {
     buffer.reserve(bytes);
 }
 
+// What the next factorization can take over from a factor. Each needs the one before it.
+struct Reuse {
+    bool memory, scaling;
+    bool supernodes;  // the values of those whose entries are as they were
+};
+
+Reuse reuse_of(const Factor& factor, const Analysis& analysis, const Scaling& scaling, const FactorOptions& options,
+               ValueKind kind, PivotRule rule, const Sizes& sizes) {
+    const bool both_as_analysed = factor.scaled_as_analysed && &scaling == &analysis.scaling;
+    Reuse reuse;
+    reuse.memory = factor.state == Factor::State::valid && factor.kind == kind && factor.rule == rule &&
+                   factor.values.bytes() == sizes.values;
+    reuse.scaling = reuse.memory && (both_as_analysed || factor.scaling == scaling);
+    reuse.supernodes = reuse.scaling && factor.perturbation_exponent == options.perturbation_exponent &&
+                       factor.has_determinant == options.determinant && factor.shifted == 0 && !sizes.in_files;
+    return reuse;
+}
+
 // The Schur block has no pivots: it keeps its order, and D = 0.
 void clear_schur_pivots(const Analysis& analysis, const Sizes& sizes, Factor& factor) {
     const size_t n = analysis.n, first = n - analysis.schur;
@@ -304,12 +322,9 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     const int threads = std::max(1, options.threads);
     int32_t* const changed = rule == PivotRule::cholesky ? nullptr : options.changed;
 
-    const bool same_shape = factor.state == Factor::State::valid && factor.kind == kind && factor.rule == rule &&
-                            factor.values.bytes() == sizes.values;
-    const bool as_analysed = &scaling == &analysis.scaling;
-    const bool same_scaling = same_shape && ((as_analysed && factor.scaled_as_analysed) || factor.scaling == scaling);
-    const bool partial = changed && same_scaling && factor.perturbation_exponent == options.perturbation_exponent &&
-                         factor.has_determinant == options.determinant && factor.shifted == 0 && !sizes.in_files;
+    const Reuse reuse = reuse_of(factor, analysis, scaling, options, kind, rule, sizes);
+    const bool partial = changed && reuse.supernodes;
+
     factor.state = Factor::State::failed;
     factor.files.clear();
     factor.kind = kind;
@@ -318,9 +333,9 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     factor.has_determinant = options.determinant;
     factor.total = {};
     factor.shifted = 0;
-    if (!same_shape) shape(analysis, sizes, factor);
-    if (!same_scaling) factor.scaling = scaling;
-    factor.scaled_as_analysed = as_analysed;
+    if (!reuse.memory) shape(analysis, sizes, factor);
+    if (!reuse.scaling) factor.scaling = scaling;
+    factor.scaled_as_analysed = &scaling == &analysis.scaling;
 
     Ledger::book_as(Allocation::numerical_work);
     Array<char>& stale = workspace.stale;
