@@ -89,31 +89,42 @@ private:
         costs_.push_back(cost);
     }
 
+    // By supernode, and 0 outside the forest [begin, end) of the list.
+    Array<double> costs_of_subtrees(int begin, int end) const {
+        Array<double> costs(a_.supernodes.size() + 1);
+        for (int k = begin; k < end; ++k) costs[plan_.supernodes[k]] = cost_of(supernode(k));
+        for (int k = begin; k < end; ++k)
+            if (double& above = costs[supernode(k).parent]; above > 0) above += costs[plan_.supernodes[k]];
+        return costs;
+    }
+
     // Cuts the forest [begin, end) of the list into tasks. Light subtrees stay whole and join their neighbours. Above
     // them, large supernodes fall into strips, and small ones join the run before them as long as that is short: a
     // run starts only when all its sources are there.
     void cut(int begin, int end) {
         const double grain = std::max(least_task_cost, plan_.cost / subtrees_wanted);
-        Array<double> subtree(a_.supernodes.size() + 1);  // stays 0 outside the forest
-        for (int k = begin; k < end; ++k) subtree[plan_.supernodes[k]] = cost_of(supernode(k));
-        for (int k = begin; k < end; ++k)
-            if (double& above = subtree[supernode(k).parent]; above > 0) above += subtree[plan_.supernodes[k]];
+        const Array<double> subtrees = costs_of_subtrees(begin, end);
+        const auto is_light = [&](int supernode) { return subtrees[supernode] > 0 && subtrees[supernode] <= grain; };
 
-        enum class Run { none, subtrees, upper } run = Run::none;
+        enum class Run { none, subtrees, upper } run = Run::none;  // what the last task holds, if it may grow
         for (int k = begin, start = begin; k < end; ++k) {
-            const Supernode& s = supernode(k);
-            const bool light = subtree[plan_.supernodes[k]] <= grain;
-            if (light && subtree[s.parent] > 0 && subtree[s.parent] <= grain) continue;  // not the subtree's root yet
-            const double cost = light ? subtree[plan_.supernodes[k]] : cost_of(s);
-            const double joined = run == Run::none ? 0 : costs_.back() + cost;
-            const bool among_subtrees = run == Run::subtrees && light;
+            const int parent = supernode(k).parent;
+            const bool light = is_light(plan_.supernodes[k]);
+            if (light && is_light(parent)) continue;  // not the subtree's root yet
+            const double cost = light ? subtrees[plan_.supernodes[k]] : cost_of(supernode(k));
+
+            const auto joins_run = [&] {
+                if (run == Run::none) return false;
+                const double joined = costs_.back() + cost;
+                if (light && run == Run::subtrees) return joined <= grain;
+                return joined <= least_task_cost && (!light || parent == supernode(start - 1).parent);
+            };
             if (!light && cost > 2 * least_task_cost) {
                 cut_into_strips(k);
                 run = Run::none;
-            } else if (run != Run::none && joined <= (among_subtrees ? grain : least_task_cost) &&
-                       (among_subtrees || !light || s.parent == supernode(start - 1).parent)) {
+            } else if (joins_run()) {
                 plan_.tasks.back().last = k + 1;
-                costs_.back() = joined;
+                costs_.back() += cost;
                 if (!light) run = Run::upper;
             } else {
                 add_task({start, k + 1}, cost);
