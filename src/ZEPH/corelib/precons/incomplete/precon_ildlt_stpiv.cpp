@@ -86,7 +86,11 @@ private:
 
     // Accepts or delays the pair; false if its first column has to stand alone. Only a Schur complement takes pairs.
     bool settle_pair(const PairPivot<V>& pair) {
-        if (settings_.leaves_schur && count_weak_eigenvalues(pair) > 0) return delay_pair();
+        if (settings_.leaves_schur) {
+            const int weak = weak_eigenvalues(pair);
+            *counts_.weak_pair_eigenvalues += weak;
+            if (weak > 0) return delay_pair();
+        }
         if (is_singular(pair)) return false;
         if (settings_.leaves_schur || settings_.drops_by_inverse()) {
             const auto trial = growth_.try_out(pair);
@@ -98,11 +102,11 @@ private:
         return true;
     }
 
-    int count_weak_eigenvalues(const PairPivot<V>& pair) {
-        int weak = 0;
-        if constexpr (!is_complex<V>) weak = std::ranges::count_if(eigenvalues(pair), is_weak<double>);
-        *counts_.weak_pair_eigenvalues += weak;
-        return weak;
+    static int weak_eigenvalues(const PairPivot<V>& pair) {
+        if constexpr (is_complex<V>)
+            return 0;
+        else
+            return int(std::ranges::count_if(eigenvalues(pair), is_weak<double>));
     }
 
     bool delay_pair() {
@@ -119,22 +123,25 @@ private:
 
     void settle_single(V d) {
         if (this->is_small(d, delay_small)) {
-            if (!delay_or_complain(d)) accept_single(this->perturbed(d));
-            return;
+            if (this->try_to_delay()) return;
+            complain(d);
+            return accept_single(this->perturbed(d));
         }
         const V pivot = this->is_small(d, perturb_small) ? this->perturbed(d) : d;
         const auto trial = growth_.try_out(d == V() ? pivot : d);
-        *counts_.weak_singles += is_weak(pivot);
-        if ((is_weak(pivot) || growth_.is_too_large(trial)) && delay_or_complain(d)) return;
+        const bool weak = is_weak(pivot);
+        *counts_.weak_singles += weak;
+        if (weak || growth_.is_too_large(trial)) {
+            if (this->try_to_delay()) return;
+            complain(d);
+        }
         growth_.commit(trial);
         accept_single(pivot);
     }
 
-    bool delay_or_complain(V d) {
-        if (this->try_to_delay()) return true;
+    void complain(V d) {
         this->complain_once("SHOULD NOT HAPPEN...");
         this->note_bad(d);
-        return false;
     }
 
     void accept_single(V pivot) { elimination_.accept(pivot, {growth_.threshold(settings_, pivot), limit_}); }
