@@ -28,20 +28,20 @@ TEST(StopGuard, AnInnerOneEndsWithItsScope) {
 }
 
 TEST(StopGuard, HoldsInTeamsLikeTheLogLevel) {
-    const ExpectedWork whole_teams(10);  // also on a crowded machine
-    const auto members_that_log = [] {
-        std::atomic<int> count{0};
-        in_parallel(3, [&](int) { count += zeph::logs(1); });
-        return count.load();
+    const ExpectedWork whole_teams(10);               // also on a crowded machine
+    const auto whole_team_logs = [](bool expected) {  // it has fewer members on fewer cores
+        std::atomic<int> others{0};
+        in_parallel(3, [&](int) { others += zeph::logs(1) != expected; });
+        return others == 0;
     };
     zeph_debug_set_level(0);
     {
         const StopGuard guard;
         const zeph::LogLevel level(1);
         EXPECT_THROW(in_parallel(3, [](int) { stop(Ending::unavailable); }), Stopped);
-        EXPECT_EQ(members_that_log(), 3);
+        EXPECT_TRUE(whole_team_logs(true));
     }
-    EXPECT_EQ(members_that_log(), 0);
+    EXPECT_TRUE(whole_team_logs(false));
 }
 
 // The handlers of exit() free what BLAS works with.
