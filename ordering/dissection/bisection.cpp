@@ -44,7 +44,7 @@ Separator project(const Separator& coarse, const Uncleared<int>& vertex_of, int 
 
 // The level that makes the best separator.
 Separator best_level(const WeightedGraph& graph, const Levels& levels, Balance balance) {
-    Weights weight{0, graph.total_weight, 0}, best = weight;
+    SideWeights weight{0, graph.total_weight, 0}, best = weight;
     size_t chosen = 0;
     for (size_t level = 0; level + 1 < levels.start.size(); ++level) {
         weight[left] += std::exchange(weight[middle], 0);

@@ -73,7 +73,7 @@ struct Place {
 };
 
 // The places of the two halves.
-std::array<Place, 2> split(const Place& place, const Weights& weight) {
+std::array<Place, 2> split(const Place& place, const SideWeights& weight) {
     const int second = place.first + weight[left], depth = place.depth + 1;
     // A few small components do not take half of the domains: they join the first one of the rest.
     if (weight[middle] == 0 && weight[left] < weight[right] / 4)
@@ -85,7 +85,7 @@ std::array<Place, 2> split(const Place& place, const Weights& weight) {
 }
 
 // Dense graphs have only separators that take more vertices than they cut off.
-bool is_worthwhile(const Weights& weight) {
+bool is_worthwhile(const SideWeights& weight) {
     const auto [lighter, heavier] = std::minmax(weight[left], weight[right]);
     return lighter > std::min(weight[middle], heavier / 100) && weight[middle] < lighter + heavier;
 }
@@ -193,7 +193,7 @@ private:
 
     // Whether a separator, of a subgraph of n vertices, shows that the rival will win. It becomes a dense block, which
     // may be nearly all of the work: the two sides of crossed effects hardly have edges of their own.
-    bool loses(int n, const Weights& weight) const {
+    bool loses(int n, const SideWeights& weight) const {
         const double width = weight[middle], block_work = width * width * width / 3;
         return block_work > rival_work_ || (!is_worthwhile(weight) && 2 * n > std::ssize(root_.label));
     }
@@ -237,7 +237,7 @@ private:
         const Effort effort{
             {options_.imbalance - 1}, even, options_.trials, part.credit, scramble(part.place.first, n)};
         const Bisection bisection = bisect(part.hierarchy, effort, worker);
-        const Weights& weight = bisection.separator.weight;
+        const SideWeights& weight = bisection.separator.weight;
         if (rival_work_ > 0 && loses(n, weight)) lost_ = true;
         if (lost_) return {};
         const bool alone = &part == &root_;

@@ -56,7 +56,7 @@ private:
     // The band takes only so much of a side that no cut in it is badly out of balance.
     void widen(int depth) {
         const int most = int(heaviest_side * graph_.total_weight);
-        Weights room{most - separator_.weight[right], most - separator_.weight[left], 0};
+        SideWeights room{most - separator_.weight[right], most - separator_.weight[left], 0};
         for (int k = 0; k < int(vertices_.size()); ++k) place_[vertices_[k]] = k;
         for (size_t k = 0; depth-- > 0;)
             for (const size_t end = vertices_.size(); k < end; ++k)
@@ -160,7 +160,7 @@ void move_to_minimum_cut(const WeightedGraph& graph, Separator& separator, Balan
     Band band(graph, separator, depth);
     band.saturate();
     const List<int>& vertices = band.vertices();
-    Weights weight = separator.weight;
+    SideWeights weight = separator.weight;
     for (int k = 0; k < int(vertices.size()); ++k) {
         weight[separator.side[vertices[k]]] -= graph.weight[vertices[k]];
         weight[band.side_after_cut(k)] += graph.weight[vertices[k]];

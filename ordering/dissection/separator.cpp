@@ -84,7 +84,7 @@ public:
             for (const int u : graph_.neighbours(v)) gain -= graph_.weight[u] & -int(side[u] == from);
             queue_.push(v, gain_[v] = gain);
         }
-        Weights weight = separator_.weight;
+        SideWeights weight = separator_.weight;
         const double first_cost = balance_.cost(weight);
         double best_cost = first_cost;
         size_t kept = 0;
@@ -108,7 +108,7 @@ public:
     }
 
 private:
-    void move(int v, Side to, Weights& weight) {
+    void move(int v, Side to, SideWeights& weight) {
         const Side from = opposite(to);
         Side* const side = separator_.side.data();
         side[v] = to;

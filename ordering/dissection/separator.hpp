@@ -10,13 +10,13 @@ namespace veldris::dissection {
 enum Side : uint8_t { left, right, middle };
 constexpr Side opposite(Side side) { return Side(side ^ 1); }
 
-using Weights = std::array<int, 3>;  // by side
+using SideWeights = std::array<int, 3>;  // by side
 
 // No edge joins the left and the right side.
 struct Separator {
     Uncleared<Side> side;
     List<int> vertices;  // of the middle
-    Weights weight{};
+    SideWeights weight{};
 };
 
 // Judges separators by their weight over the product of the sides' shares, with a steep surcharge once these differ by
@@ -24,7 +24,7 @@ struct Separator {
 struct Balance {
     double tolerance;  // the difference of the sides as a share of their sum
 
-    double cost(const Weights& weight) const {
+    double cost(const SideWeights& weight) const {
         constexpr double surcharge = 20;
         const double sum = double(weight[left]) + weight[right];
         const double skew = std::abs(weight[left] - weight[right]) / std::max(sum, 1.0);

@@ -6,7 +6,7 @@
 namespace veldris {
 
 template <class Input, class Stored, bool Conjugates>
-struct Kind {
+struct KindOfValues {
     using input = Input;    // the caller's matrix and vectors
     using factor = Stored;  // the values of the factor
     static constexpr bool conjugates = Conjugates;
@@ -14,10 +14,10 @@ struct Kind {
     static factor mirror(factor v) { return Conjugates ? conjugate(v) : v; }
 };
 
-using RealKind = Kind<double, double, false>;
-using SingleKind = Kind<double, float, false>;
-using ComplexKind = Kind<Complex, Complex, false>;
-using HermitianKind = Kind<Complex, Complex, true>;
+using RealKind = KindOfValues<double, double, false>;
+using SingleKind = KindOfValues<double, float, false>;
+using ComplexKind = KindOfValues<Complex, Complex, false>;
+using HermitianKind = KindOfValues<Complex, Complex, true>;
 
 enum class ValueKind { real, single, complex, hermitian };
 

@@ -4,7 +4,7 @@
 
 #include "common/failure.hpp"
 #include "entry/dump.hpp"
-#include "entry/parchk.hpp"
+#include "entry/index_checks.hpp"
 #include "entry/phases.hpp"
 
 namespace veldris {

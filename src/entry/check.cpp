@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "common/threads.hpp"
-#include "entry/parchk.hpp"
+#include "entry/index_checks.hpp"
 
 namespace veldris {
 namespace {

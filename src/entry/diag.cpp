@@ -7,8 +7,8 @@
 #include "common/failure.hpp"
 #include "common/threads.hpp"
 #include "entry/check.hpp"
+#include "entry/index_checks.hpp"
 #include "entry/messages.hpp"
-#include "entry/parchk.hpp"
 #include "entry/solver.hpp"
 
 namespace veldris {

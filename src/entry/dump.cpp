@@ -12,7 +12,7 @@
 
 #include "common/files.hpp"
 #include "entry/diag.hpp"
-#include "entry/parchk.hpp"
+#include "entry/index_checks.hpp"
 #include "entry/solver.hpp"
 
 namespace veldris {

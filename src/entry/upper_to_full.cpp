@@ -7,7 +7,7 @@
 #include "common/failure.hpp"
 #include "common/stop.hpp"
 #include "common/value_kind.hpp"
-#include "entry/parchk.hpp"
+#include "entry/index_checks.hpp"
 #include "entry/print.hpp"
 
 namespace veldris {

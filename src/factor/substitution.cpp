@@ -97,9 +97,9 @@ size_t substitution_scratch_bytes(int widest) {
 }
 
 template <class V>
-void substitute(const Substitution<V>& t, Vectors vectors, Panel<V> b, void* scratch) {
+void substitute(const Substitution<V>& t, Orientation vectors, Panel<V> b, void* scratch) {
     if (b.empty()) return;
-    const int order = vectors == Vectors::rows ? b.cols : b.rows;
+    const int order = vectors == Orientation::rows ? b.cols : b.rows;
     if (order == 1) {  // in the Hermitian case both numbers are real
         if (t.unit && !t.d_inverse.own) return;
         const V factor = t.unit ? t.d_inverse.own[0] : V(1) / t(0, 0);
@@ -109,13 +109,13 @@ void substitute(const Substitution<V>& t, Vectors vectors, Panel<V> b, void* scr
     }
     with_widest_vectors([&]<class Isa>(Isa) {
         const Substituter<V, Isa> substituter(t, order, scratch);
-        vectors == Vectors::rows ? substituter.treat_rows(b) : substituter.treat_columns(b);
+        vectors == Orientation::rows ? substituter.treat_rows(b) : substituter.treat_columns(b);
     });
 }
 
 #define VELDRIS_INSTANTIATE(V)                          \
     template size_t substitution_scratch_bytes<V>(int); \
-    template void substitute(const Substitution<V>&, Vectors, Panel<V>, void*);
+    template void substitute(const Substitution<V>&, Orientation, Panel<V>, void*);
 VELDRIS_INSTANTIATE(float)
 VELDRIS_INSTANTIATE(double)
 VELDRIS_INSTANTIATE(Complex)

@@ -20,7 +20,7 @@ struct Substitution {
     const V& operator()(int i, int j) const { return square[int64_t(i) * down + int64_t(j) * right]; }
 };
 
-enum class Vectors { rows, columns };
+enum class Orientation { rows, columns };
 
 // Of the scratch memory for pivot blocks of so many columns at most.
 template <class V>
@@ -28,6 +28,6 @@ size_t substitution_scratch_bytes(int widest);
 
 // For all rows or all columns of b.
 template <class V>
-void substitute(const Substitution<V>& substitution, Vectors vectors, Panel<V> b, void* scratch);
+void substitute(const Substitution<V>& substitution, Orientation vectors, Panel<V> b, void* scratch);
 
 }  // namespace veldris::numeric

@@ -315,13 +315,13 @@ private:
         if (!is_lu(rule_)) {
             by_l.d_inverse = diagonal_from(view_.d_inverse, first);
             by_l.conjugate = K::conjugates;
-            return substitute(by_l, Vectors::rows, below, scratch_);  // L21' = inv(D) inv(L11) P B21'
+            return substitute(by_l, Orientation::rows, below, scratch_);  // L21' = inv(D) inv(L11) P B21'
         }
         const Substitution<V> by_u{square, 1, node_.stride, false, interchanges(factor.column_from, block), first};
-        substitute(by_u, Vectors::rows, below, scratch_);  // L21' = inv(U11') Q' B21'
-        substitute(by_l, Vectors::columns, part(lower_, block, in_square(block.end)),
+        substitute(by_u, Orientation::rows, below, scratch_);  // L21' = inv(U11') Q' B21'
+        substitute(by_l, Orientation::columns, part(lower_, block, in_square(block.end)),
                    scratch_);  // U12 = inv(L11) P B12
-        substitute(by_l, Vectors::rows, part(upper_, below_square(), block), scratch_);
+        substitute(by_l, Orientation::rows, part(upper_, below_square(), block), scratch_);
     }
 
     const int* interchanges(const Array<int>& from, Range block) const {

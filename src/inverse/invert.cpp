@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "common/threads.hpp"
+#include "inverse/inverse_sweep.hpp"
 #include "inverse/saved_values.hpp"
 #include "inverse/selection.hpp"
-#include "inverse/sweep.hpp"
 #include "inverse/trial.hpp"
 
 namespace veldris {

@@ -159,7 +159,7 @@ private:
     static void negated_inverse(const Substitution<V>& triangle, Panel<V> result, const Desk<K>& desk) {
         clear(result);
         for (int i = 0; i < result.rows; ++i) result(i, i) = -1;
-        substitute(triangle, Vectors::columns, result, desk.scratch);
+        substitute(triangle, Orientation::columns, result, desk.scratch);
     }
 
     // a := a d

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "common/threads.hpp"
-#include "solve/product.hpp"
+#include "solve/matrix_product.hpp"
 
 namespace veldris {
 namespace {

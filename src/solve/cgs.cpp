@@ -5,8 +5,8 @@
 
 #include <optional>
 
+#include "solve/print_record.hpp"
 #include "solve/refine.hpp"
-#include "solve/wr_test_cgs.hpp"
 
 namespace veldris {
 namespace {

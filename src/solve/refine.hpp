@@ -3,7 +3,7 @@
 // throws.
 #pragma once
 
-#include "solve/product.hpp"
+#include "solve/matrix_product.hpp"
 #include "solve/solve.hpp"
 
 namespace veldris {

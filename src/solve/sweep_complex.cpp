@@ -1,4 +1,4 @@
 // The sweeps for complex factors.
-#include "solve/substitution.hpp"
+#include "solve/sweep_task.hpp"
 
 template veldris::Sweeper veldris::sweeper_for<veldris::Complex>(int);

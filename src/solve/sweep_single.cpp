@@ -1,4 +1,4 @@
 // The sweeps for factors in single precision.
-#include "solve/substitution.hpp"
+#include "solve/sweep_task.hpp"
 
 template veldris::Sweeper veldris::sweeper_for<float>(int);

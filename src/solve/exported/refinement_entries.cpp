@@ -5,7 +5,7 @@
 
 #include "common/given.hpp"
 #include "solve/cgs.hpp"
-#include "solve/wr_test_cgs.hpp"
+#include "solve/print_record.hpp"
 
 using namespace veldris;
 

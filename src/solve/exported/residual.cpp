@@ -4,7 +4,7 @@
 #include "common/export.hpp"
 #include "common/given.hpp"
 #include "common/vectors.hpp"
-#include "solve/product.hpp"
+#include "solve/matrix_product.hpp"
 
 using namespace veldris;
 

@@ -5,7 +5,7 @@
 #include <numeric>
 #include <utility>
 
-#include "ZEPH/corelib/basics/report.hpp"
+#include "ZEPH/corelib/basics/log.hpp"
 
 namespace veldris::zeph {
 namespace {

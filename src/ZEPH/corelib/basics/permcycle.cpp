@@ -1,5 +1,5 @@
 // The cycles of a permutation, and index lists.
-#include "ZEPH/corelib/basics/report.hpp"
+#include "ZEPH/corelib/basics/log.hpp"
 #include "common/records.hpp"
 #include "zeph/perm.h"
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "ZEPH/corelib/basics/report.hpp"
+#include "ZEPH/corelib/basics/log.hpp"
 #include "common/scalar.hpp"
 #include "zeph/vec.h"
 

@@ -132,7 +132,7 @@ struct Factor {
 };
 
 // The solution of L z = |b| e1, entry by entry.
-struct Substitution {
+struct ForwardSolve {
     double next(const Factor& l) {
         const double z = right_side / l.gamma;
         norm = std::hypot(norm, z);
@@ -186,7 +186,7 @@ Stop symmlq(Run& run, Lanczos& lanczos, Estimates& e) {
     }
     const Owned<vec> w = copy(lanczos.v());
     Factor l;
-    Substitution solution{lanczos.first_beta};
+    ForwardSolve solution{lanczos.first_beta};
     l.extend(lanczos);
     Stop stop;
     double sines = 1, logged = 0, diagonal, lq_norm;

@@ -1,8 +1,8 @@
 // What all incomplete factorizations mean by a drop style and a fill limit, and how they report on them.
 #pragma once
 
+#include "ZEPH/corelib/basics/log.hpp"
 #include "ZEPH/corelib/basics/numbers.hpp"
-#include "ZEPH/corelib/basics/report.hpp"
 #include "common/csr_algorithms.hpp"
 #include "zeph/ildlt.h"
 #include "zeph/ilu.h"

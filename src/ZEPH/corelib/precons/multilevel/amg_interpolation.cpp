@@ -3,7 +3,7 @@
 #include "ZEPH/corelib/basics/lapack.hpp"
 #include "ZEPH/corelib/basics/numbers.hpp"
 #include "ZEPH/corelib/matrices/blocks.hpp"
-#include "ZEPH/corelib/precons/multilevel/coarsening.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_coarsening.hpp"
 #include "common/threads.hpp"
 
 namespace veldris::zeph {

@@ -1,6 +1,6 @@
 // Aggregates and their prolongations (Vanek, Mandel and Brezina 1996). The order of the points defines the aggregates,
 // so they are formed on one thread.
-#include "ZEPH/corelib/precons/multilevel/coarsening.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_coarsening.hpp"
 
 namespace veldris::zeph {
 namespace {

@@ -1,6 +1,6 @@
 // The splitting into fine and coarse points (the first pass of Ruge and Stueben 1987), and the order that follows from
 // it. The sequence in which the queue hands out the points defines the result, so this runs on one thread.
-#include "ZEPH/corelib/precons/multilevel/coarsening.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_coarsening.hpp"
 #include "common/heap.hpp"
 
 namespace veldris::zeph {

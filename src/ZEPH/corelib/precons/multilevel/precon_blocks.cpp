@@ -5,7 +5,7 @@
 
 #include "ZEPH/corelib/matrices/blocks.hpp"
 #include "ZEPH/corelib/precons/admission.hpp"
-#include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_hierarchy.hpp"
 #include "common/export.hpp"
 #include "zeph/ilu.h"
 

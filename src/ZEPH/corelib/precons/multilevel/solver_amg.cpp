@@ -1,8 +1,8 @@
 // AMG: classical algebraic multigrid (Ruge and Stueben 1987), smoothed by a few steps of GMRES. A level's matrix and
 // iterate keep their order; R and P are in the split order, so the residual and the correction are permuted.
 #include "ZEPH/corelib/matrices/row_products.hpp"
-#include "ZEPH/corelib/precons/multilevel/coarsening.hpp"
-#include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_coarsening.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_hierarchy.hpp"
 #include "ZEPH/corelib/solvers/arnoldi.hpp"
 #include "ZEPH/corelib/solvers/solver_gs.hpp"
 

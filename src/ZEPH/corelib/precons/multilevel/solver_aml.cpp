@@ -6,7 +6,7 @@
 // Where A_ff is D and nothing is dropped, A_c is the Schur complement and a cycle is an exact block LU solve. A level's
 // matrix is kept in the split order, so its cycle works on permuted copies of x and b.
 #include "ZEPH/corelib/orderings/independent_sets.hpp"
-#include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_hierarchy.hpp"
 #include "ZEPH/corelib/solvers/solver_gs.hpp"
 #include "common/export.hpp"
 #include "zeph/ilu.h"

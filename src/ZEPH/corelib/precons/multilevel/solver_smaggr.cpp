@@ -1,7 +1,7 @@
 // SMAGGR: smoothed aggregation (Vanek, Mandel and Brezina 1996) with symmetric Gauss-Seidel. All levels keep the order
 // of their points. With equal smoothing before and after, the cycle of a symmetric matrix is symmetric.
-#include "ZEPH/corelib/precons/multilevel/coarsening.hpp"
-#include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_coarsening.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_hierarchy.hpp"
 #include "ZEPH/corelib/solvers/solver_gs.hpp"
 
 using namespace veldris;

@@ -1,4 +1,4 @@
-#include "solve/wr_test_cgs.hpp"
+#include "solve/print_record.hpp"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "solve/product.hpp"
+#include "solve/matrix_product.hpp"
 
 #include <numeric>
 

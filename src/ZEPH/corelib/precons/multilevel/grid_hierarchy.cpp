@@ -1,4 +1,4 @@
-#include "ZEPH/corelib/precons/multilevel/hierarchy.hpp"
+#include "ZEPH/corelib/precons/multilevel/grid_hierarchy.hpp"
 
 #include <limits>
 

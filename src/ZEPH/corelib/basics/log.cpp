@@ -1,4 +1,4 @@
-#include "ZEPH/corelib/basics/report.hpp"
+#include "ZEPH/corelib/basics/log.hpp"
 
 #include <cstdarg>
 #include <cstdio>

@@ -1,4 +1,4 @@
-#include "inverse/sweep.hpp"
+#include "inverse/inverse_sweep.hpp"
 
 #include <numeric>
 #include <utility>

@@ -23,7 +23,7 @@ void call_for(const Stored* data, int rows, int columns, int stride, Vectors... 
 }
 
 template <class Stored, class Isa, class Products, bool Forward>
-class Substitution {
+class SweepTask {
     using Row = typename Products::Row;
     using Block = Panel<const Stored>;
     static constexpr int narrow = Products::rows_in_registers;  // columns of a supernode
@@ -33,11 +33,11 @@ class Substitution {
 
 public:
     static void run(const Sweep& sweep, int task) {
-        with_vectors(Isa(), [&](Isa) { Substitution(sweep).perform(task); });
+        with_vectors(Isa(), [&](Isa) { SweepTask(sweep).perform(task); });
     }
 
 private:
-    explicit Substitution(const Sweep& sweep)
+    explicit SweepTask(const Sweep& sweep)
         : sweep_(sweep),
           a_(sweep.system.analysis),
           plan_(sweep.system.plan),
@@ -288,8 +288,8 @@ void divide_by_d(const Sweep& sweep, int begin, int end) {
 }
 
 template <class Stored, class Isa, class Products>
-constexpr Sweeper sweeper{Products::width, Substitution<Stored, Isa, Products, true>::run,
-                          Substitution<Stored, Isa, Products, false>::run,
+constexpr Sweeper sweeper{Products::width, SweepTask<Stored, Isa, Products, true>::run,
+                          SweepTask<Stored, Isa, Products, false>::run,
                           divide_by_d<Stored, Isa, typename Products::Row>};
 
 template <class Stored>

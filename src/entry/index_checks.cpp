@@ -1,5 +1,5 @@
 // Checks and statistics of a caller's matrix and right-hand sides, apart from any handle.
-#include "entry/parchk.hpp"
+#include "entry/index_checks.hpp"
 
 #include <limits>
 #include <mutex>
