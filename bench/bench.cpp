@@ -53,7 +53,7 @@ struct Request {
     bool orderings = false;
     bool routes = false;
     std::optional<std::vector<std::string>> preconditioners;
-    IparamValues settings;
+    Settings settings;
 };
 
 std::vector<std::string> split_at_commas(const char* text) {
@@ -89,7 +89,7 @@ Request parse(int argc, char** argv) {
             const bool has_names = i + 1 < argc && argv[i + 1][0] != '-';
             request.preconditioners = split_at_commas(has_names ? argv[++i] : "");
         } else if (std::sscanf(argv[i], "%d=%d", &number, &value) == 2 && number >= 1 && number <= 64) {
-            request.settings.emplace_back(number, value);
+            request.settings[number] = value;
         } else if (i != 2 || std::sscanf(argv[i], "%d", &request.type) != 1) {
             throw std::runtime_error(usage);
         }
@@ -130,19 +130,21 @@ double operations(const Solver& solver) { return 1e9 * static_cast<const double*
 
 void measure(const Request& request, const Problem& problem, int threads) {
     Solver solver(problem, threads);
-    set_iparam(solver, request.settings);
+    solver.set(request.settings);
     const double analysis = time_phase(solver, 11, 0);
     const double first = time_phase(solver, 22, 0);
     const double again = request.seconds > 0 ? time_phase(solver, 22, request.seconds) : first;
-    const int refinement = std::exchange(solver.iparam(8), -99);
+    const int refinement = std::exchange(solver.iparam(REFINEMENT), -99);
     const double one = time_phase(solver, 33, request.seconds / 4);
     time_phase(solver, 33, 0, 16);  // the first call allocates the work arrays
     const double sixteen = time_phase(solver, 33, request.seconds / 4, 16);
-    solver.iparam(8) = refinement;
+    solver.iparam(REFINEMENT) = refinement;
     const auto solution = solver.solve(33, multiply(problem, random_vector(problem)));
 
-    const bool single = solver.iparam(29) != 0, stateless = solver.handle[1] == nullptr;  // a diagonal matrix
-    const double entries = solver.iparam(18) < 0 ? -1e3 * solver.iparam(18) : solver.iparam(18);
+    const bool single = solver.iparam(SINGLE_PRECISION) != 0,
+               stateless = solver.handle[1] == nullptr;  // a diagonal matrix
+    const double entries =
+        solver.iparam(FACTOR_ENTRIES) < 0 ? -1e3 * solver.iparam(FACTOR_ENTRIES) : solver.iparam(FACTOR_ENTRIES);
     const double rate = stateless ? 0 : operations(solver) / again;
     const double peak = problem.width() == 2 ? gemm_rate<Complex>(threads)
                         : single             ? gemm_rate<float>(threads)
@@ -151,8 +153,9 @@ void measure(const Request& request, const Problem& problem, int threads) {
     std::printf("%7d %9.4f %8.2f %9.5f %9.5f %8.1f %6.0f %9.3f %6.0f %9.3f %8.1f %9d %8d %5d %9.1e %5d\n", threads,
                 analysis, entries * 1e-6, first, again, rate * 1e-9, 100 * rate / peak, one * 1e3,
                 100 * bytes_read / one / read_rate(threads), sixteen * 1e3,
-                (solver.iparam(16) + solver.iparam(17)) / 1024., solver.iparam(14), solver.iparam(23), solver.iparam(7),
-                solution.backward_error, solution.error);
+                (solver.iparam(KEPT_MEMORY) + solver.iparam(FACTOR_MEMORY)) / 1024., solver.iparam(PERTURBED_PIVOTS),
+                solver.iparam(NEGATIVE_EIGENVALUES), solver.iparam(REFINEMENT_STEPS), solution.backward_error,
+                solution.error);
     std::fflush(stdout);
 }
 

@@ -34,16 +34,16 @@ std::vector<std::jthread> start_busy_threads(int count) {
 
 }  // namespace
 
-void measure_crowded(const Problem& problem, const IparamValues& settings, const std::vector<int>& threads,
+void measure_crowded(const Problem& problem, const Settings& settings, const std::vector<int>& threads,
                      const std::vector<int>& busy, double seconds) {
     Solver solver(problem, omp_get_max_threads());
-    set_iparam(solver, settings);
+    solver.set(settings);
     mean_milliseconds(solver, 13, 0);
     std::puts("busy threads  factorize (ms)  solve (ms)");
     for (int count : busy) {
         const auto crowd = start_busy_threads(count);
         for (int team : threads) {
-            solver.iparam(3) = team;
+            solver.iparam(THREADS) = team;
             const double factorization = mean_milliseconds(solver, 22, seconds);
             std::printf("%4d %7d %15.3f %11.3f\n", count, team, factorization, mean_milliseconds(solver, 33, seconds));
             std::fflush(stdout);

@@ -7,12 +7,12 @@
 #include "machine.hpp"
 #include "solver.hpp"
 
-void measure_inverse(const harness::Problem& problem, const std::vector<int>& threads, const IparamValues& settings,
-                     double seconds) {
+void measure_inverse(const harness::Problem& problem, const std::vector<int>& threads,
+                     const harness::Settings& settings, double seconds) {
     std::puts("threads  factorize (s)     invert (s)   ratio  factor (MB)  peak grew by (MB)  perturbed  error");
     for (int count : threads) {
         harness::Solver solver(problem, count);
-        set_iparam(solver, settings);
+        solver.set(settings);
         if (const int error = solver.call(12)) throw std::runtime_error("phase 12: error " + std::to_string(error));
         const double before = process_megabytes("VmHWM:");
         double factorization = 1e300, inversion = 1e300;
@@ -23,8 +23,8 @@ void measure_inverse(const harness::Problem& problem, const std::vector<int>& th
             inversion = std::min(inversion, best_time(0, [&] { error = solver.call(-22); }));
         });
         std::printf("%7d %14.5f %14.5f %7.2f %12.1f %18.1f %10d %6d\n", count, factorization, inversion,
-                    inversion / factorization, solver.iparam(17) / 1024., process_megabytes("VmHWM:") - before,
-                    solver.iparam(14), error);
+                    inversion / factorization, solver.iparam(harness::FACTOR_MEMORY) / 1024.,
+                    process_megabytes("VmHWM:") - before, solver.iparam(harness::PERTURBED_PIVOTS), error);
         std::fflush(stdout);
     }
 }

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "settings.hpp"
+#include "solver.hpp"
 
 // Prints the time of the selected inversion, and its ratio to that of the factorization.
-void measure_inverse(const harness::Problem& problem, const std::vector<int>& threads, const IparamValues& settings,
-                     double seconds);
+void measure_inverse(const harness::Problem& problem, const std::vector<int>& threads,
+                     const harness::Settings& settings, double seconds);

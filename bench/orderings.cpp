@@ -17,8 +17,8 @@ constexpr int dissection = 2, approximate_minimum_degree = 4;  // iparam(2)
 // Entries 0 and 1 of the control record's timing area.
 double direct_ordering_time(const Problem& problem, int method, int threads, double seconds) {
     Solver solver(problem, threads);
-    solver.iparam(2) = method;
-    solver.iparam(11) = solver.iparam(13) = 0;
+    solver.iparam(ORDERING) = method;
+    solver.iparam(SCALING) = solver.iparam(MATCHING) = 0;
     double best = 1e300;
     best_time(seconds, [&] {
         if (solver.call(11) != 0 || !solver.handle[1]) throw std::runtime_error("the direct solver made no analysis");

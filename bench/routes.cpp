@@ -9,9 +9,9 @@ namespace {
 
 using namespace harness;
 
-void measure(const Problem& problem, int route, int threads, const IparamValues& settings) {
+void measure(const Problem& problem, int route, int threads, const Settings& settings) {
     Solver solver(problem, threads, route);
-    set_iparam(solver, settings);
+    solver.set(settings);
     Vector b = random_vector(problem), x(b.size());
     int error = 0;
     const double before = reset_peak();
@@ -20,16 +20,17 @@ void measure(const Problem& problem, int route, int threads, const IparamValues&
     const double added = process_megabytes("VmHWM:") - before;
 
     const bool iterates = route == VELDRIS_ITERATIVE;
-    const double entries = solver.iparam(18) < 0 ? -1e3 * solver.iparam(18) : solver.iparam(18);
+    const double entries =
+        solver.iparam(FACTOR_ENTRIES) < 0 ? -1e3 * solver.iparam(FACTOR_ENTRIES) : solver.iparam(FACTOR_ENTRIES);
     std::printf("%-9s %7d %9.3f %9.3f %6d %13.2f %9.1f %9.1e %6d\n", iterates ? "iterative" : "direct", threads, setup,
-                solve, iterates ? int(solver.dparam(35)) : solver.iparam(7), entries * 1e-6, added,
-                relative_residual(problem, x, b), error);
+                solve, iterates ? int(solver.dparam(ITERATIONS)) : solver.iparam(REFINEMENT_STEPS), entries * 1e-6,
+                added, relative_residual(problem, x, b), error);
     std::fflush(stdout);
 }
 
 }  // namespace
 
-void measure_routes(const Problem& problem, const std::vector<int>& threads, const IparamValues& settings) {
+void measure_routes(const Problem& problem, const std::vector<int>& threads, const Settings& settings) {
     std::puts("route     threads setup (s) solve (s)  steps entries (1e6) peak (MB)  residual  error");
     for (int count : threads)
         for (int route : {VELDRIS_ITERATIVE, VELDRIS_DIRECT}) measure(problem, route, count, settings);

@@ -3,7 +3,8 @@
 
 #include <vector>
 
-#include "settings.hpp"
+#include "solver.hpp"
 
 // Prints time, steps and memory of the direct and the iterative route side by side.
-void measure_routes(const harness::Problem& problem, const std::vector<int>& threads, const IparamValues& settings);
+void measure_routes(const harness::Problem& problem, const std::vector<int>& threads,
+                    const harness::Settings& settings);

@@ -31,9 +31,9 @@ bool names_a_scheme(std::pair<int, int> setting) {
     return (setting.first == 50 || setting.first == 51) && setting.second > 0;
 }
 
-Figures run(const Problem& problem, const IparamValues& settings, int threads) {
+Figures run(const Problem& problem, const Settings& settings, int threads) {
     Solver solver(problem, threads);
-    set_iparam(solver, settings);
+    solver.set(settings);
     Vector b = random_vector(problem), x(b.size());
     const double callers = reset_peak();
 
@@ -48,17 +48,17 @@ Figures run(const Problem& problem, const IparamValues& settings, int threads) {
     figures.one_side = time(33, 1);
     figures.peak = process_megabytes("VmHWM:") - callers;
     figures.kept = process_megabytes("VmRSS:") - callers;
-    figures.reported = (solver.iparam(16) + solver.iparam(17)) / 1024.;
+    figures.reported = (solver.iparam(KEPT_MEMORY) + solver.iparam(FACTOR_MEMORY)) / 1024.;
     b = x = random_vector(problem, many_sides);
     figures.many_sides = time(33, many_sides);
     figures.backward_error = backward_error(problem, x, b);
     figures.domains = solver.handle[1] ? static_cast<const int*>(solver.handle[1])[59] : 0;
-    figures.negative = solver.iparam(23);
+    figures.negative = solver.iparam(NEGATIVE_EIGENVALUES);
     for (const auto& file : fs::directory_iterator(".")) figures.files += file.file_size() / 1048576.;
     return figures;
 }
 
-Figures run_apart(const Problem& problem, const IparamValues& settings, int threads) {
+Figures run_apart(const Problem& problem, const Settings& settings, int threads) {
     std::string folder = "veldris-bench-XXXXXX";
     void* shared = mmap(nullptr, sizeof(Figures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED || !mkdtemp(folder.data()))
@@ -88,10 +88,10 @@ void print_row(int threads, const char* scheme, const Figures& f, const Figures&
 
 }  // namespace
 
-bool asks_for_a_scheme(const IparamValues& settings) { return std::ranges::any_of(settings, names_a_scheme); }
+bool asks_for_a_scheme(const Settings& settings) { return std::ranges::any_of(settings, names_a_scheme); }
 
-void compare_schemes(const Problem& problem, const IparamValues& settings, const std::vector<int>& threads) {
-    IparamValues plain = settings;
+void compare_schemes(const Problem& problem, const Settings& settings, const std::vector<int>& threads) {
+    Settings plain = settings;
     std::erase_if(plain, names_a_scheme);
     std::puts(
         "                         resident (MB)                   files  factorize (s)   solve (s)\n"

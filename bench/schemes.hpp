@@ -3,11 +3,12 @@
 
 #include <vector>
 
-#include "settings.hpp"
+#include "solver.hpp"
 
 // Whether they name the out-of-core or the two-level scheme.
-bool asks_for_a_scheme(const IparamValues& settings);
+bool asks_for_a_scheme(const harness::Settings& settings);
 
 // Prints the peak resident memory and the times of that scheme beside those of the ordinary one. The process must not
 // have started threads yet. The files go into a folder inside the working directory, which is removed afterwards.
-void compare_schemes(const harness::Problem& problem, const IparamValues& settings, const std::vector<int>& threads);
+void compare_schemes(const harness::Problem& problem, const harness::Settings& settings,
+                     const std::vector<int>& threads);

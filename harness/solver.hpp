@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "problem.hpp"
+#include "settings.hpp"
 
 namespace harness {
 
@@ -22,7 +23,7 @@ struct Solver {
         int type = problem.type;
         if (route == VELDRIS_ITERATIVE) type = type == 2 ? -2 : type == 1 ? 11 : type;
         int error;
-        iparam(3) = threads;
+        iparam(THREADS) = threads;
         veldrisinit(handle, &type, &route, integers, doubles, &error);
     }
     ~Solver() { call(-1); }
@@ -31,6 +32,9 @@ struct Solver {
 
     int& iparam(int number) { return integers[number - 1]; }
     double& dparam(int number) { return doubles[number - 1]; }
+    void set(const Settings& settings) {
+        for (auto [number, value] : settings) iparam(number) = value;
+    }
 
     // Returns the error code.
     int call(int phase, double* b = nullptr, double* x = nullptr, int columns = 1) {
@@ -51,7 +55,7 @@ struct Solver {
     Solution solve(int phase, const Vector& b) {
         Vector given = b, x(b.size());
         const int error = call(phase, given.data(), x.data(), int(b.size() / problem.n / problem.width()));
-        const double quality = backward_error(problem, x, b, iparam(12) > 0 && !problem.triangular());
+        const double quality = backward_error(problem, x, b, iparam(TRANSPOSED) > 0 && !problem.triangular());
         return {error, std::move(x), quality};
     }
     Solution solve(int phase) { return solve(phase, random_vector(problem)); }

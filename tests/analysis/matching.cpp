@@ -23,7 +23,7 @@ TEST(Matching, UndoesShuffledAndScaledRows) {
             const auto solution = solver.solve(13, multiply(solver.problem, x));
             ASSERT_EQ(solution.error, 0);
             EXPECT_TRUE(orders_of(solver).matching == shuffle);
-            EXPECT_EQ(solver.iparam(14), 0);
+            EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
             EXPECT_THAT(solution.x, testing::Pointwise(testing::DoubleNear(1e-13), x));
         }
 }
@@ -34,8 +34,8 @@ TEST(Matching, LeavesTheSchurBlockInPlace) {
     for (int type : {11, 13, -2, -4, 6}) {
         SCOPED_TRACE(type);
         Solver solver(from_rows(type, rows));
-        solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
-        solver.iparam(38) = 2;
+        solver.iparam(SCALING) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
+        solver.iparam(SCHUR_SIZE) = 2;
         ASSERT_EQ(solver.call(12), 0);
         const Orders orders = orders_of(solver);
         EXPECT_EQ(orders.matching, solver.problem.triangular() ? orders.order : (Indices{1, 0, 2, 3, 4}));
@@ -43,7 +43,7 @@ TEST(Matching, LeavesTheSchurBlockInPlace) {
         EXPECT_DOUBLE_EQ(scaling[5 + 0] * 2 * scaling[1], 1);  // the matched entry (0, 1)
         EXPECT_THAT((Vector{scaling[3], scaling[4], scaling[5 + 3], scaling[5 + 4]}), testing::Each(1));
         EXPECT_THAT(orders.order, testing::ElementsAre(testing::_, testing::_, testing::_, 3, 4));
-        EXPECT_EQ(solver.iparam(14), 0);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
     }
 }
 
@@ -77,13 +77,13 @@ TEST(Matching, SpecialMatrices) {
     for (const auto& [what, problem, outcome] : cases) {
         SCOPED_TRACE(what);
         Solver solver(problem);
-        solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
+        solver.iparam(SCALING) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
         ASSERT_EQ(solver.call(11), outcome == rejected ? VELDRIS_ERROR_SILENT_INPUT : 0);
         if (outcome == rejected) continue;
         EXPECT_TRUE(problem.n == 1 || is_permutation(orders_of(solver).matching));
         ASSERT_EQ(solver.call(22), outcome == fails_to_factorize ? -4 : 0);
         if (outcome == fails_to_factorize) continue;
-        EXPECT_EQ(solver.iparam(14) > 0, outcome == perturbed);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS) > 0, outcome == perturbed);
         if (outcome == solved) {
             EXPECT_LT(solver.solve(33).backward_error, 1e-15);
         }
@@ -101,7 +101,7 @@ TEST(Matching, AScalingThatRunsAwayIsNotUsed) {
     const Problem problem = from_entries(-2, variables + constraints + 1, entries);
     const Vector b = multiply(problem, random_vector(problem));
     Solver solver(problem);
-    solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
+    solver.iparam(SCALING) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
     const auto solution = solver.solve(13, b);
     EXPECT_EQ(solution.error, 0);
     EXPECT_LT(relative_residual(problem, solution.x, b), 1e-12);
@@ -110,7 +110,7 @@ TEST(Matching, AScalingThatRunsAwayIsNotUsed) {
 TEST(Matching, AnUnknownKindFailsForRealTypesOnly) {
     for (const auto& [type, error] : {std::pair{-2, -6}, {11, -6}, {13, 0}, {6, 0}, {2, 0}}) {
         Solver solver(grid(type, 4, 4));
-        solver.iparam(13) = 5;
+        solver.iparam(MATCHING) = 5;
         EXPECT_EQ(solver.call(11), error) << "type " << type;
     }
 }
@@ -120,8 +120,8 @@ TEST(Matching, NewValuesGetANewScalingIfAsked) {
         for (int pivoting : {1, 2, 3}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", iparam(21) = " << pivoting);
             Solver solver(grid(type, 20, 20));
-            solver.iparam(11) = solver.iparam(13) = 1;
-            solver.iparam(21) = pivoting;
+            solver.iparam(SCALING) = solver.iparam(MATCHING) = 1;
+            solver.iparam(PIVOTING) = pivoting;
             ASSERT_EQ(solver.call(12), 0);
             Random random(2);
             Vector factor(solver.problem.n);
@@ -130,7 +130,8 @@ TEST(Matching, NewValuesGetANewScalingIfAsked) {
             for (Entry& e : entries) e.value *= factor[e.row] * factor[e.column];
             solver.problem.a = from_entries(type, solver.problem.n, entries).a;
             ASSERT_EQ(solver.call(22), 0);
-            EXPECT_EQ(solver.iparam(14) > 0, pivoting == 1 && type == 11);  // L D L' adapts its thresholds to the rows
+            EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS) > 0,
+                      pivoting == 1 && type == 11);  // L D L' adapts its thresholds to the rows
         }
 }
 
@@ -147,23 +148,23 @@ TEST(SaddlePoint, PairsLeaveNoPivotToPerturb) {
                     SCOPED_TRACE(testing::Message() << "constraints " << where << ", type " << type << ", matching "
                                                     << matching << ", ordering " << method << ", width " << width);
                     Solver solver(renumbered(constrained_grid(type, side, constraints, 4), place), 2);
-                    solver.iparam(11) = solver.iparam(21) = 1;
-                    solver.iparam(2) = method;
-                    solver.iparam(13) = matching;
-                    solver.iparam(30) = width;
+                    solver.iparam(SCALING) = solver.iparam(PIVOTING) = 1;
+                    solver.iparam(ORDERING) = method;
+                    solver.iparam(MATCHING) = matching;
+                    solver.iparam(PANEL_WIDTH) = width;
                     const auto solution = solver.solve(13);
                     ASSERT_EQ(solution.error, 0);
-                    EXPECT_EQ(solver.iparam(14), 0);
+                    EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
                     EXPECT_LT(solution.backward_error, 1e-13);
                     if (type != -2) continue;
-                    EXPECT_EQ(solver.iparam(22), n - constraints);
-                    EXPECT_EQ(solver.iparam(23), constraints);
+                    EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), n - constraints);
+                    EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), constraints);
                 }
 }
 
 TEST(SaddlePoint, RefinementMakesUpForAMissingMatching) {
     Solver solver(constrained_grid(-2, 28, 200, 4));
-    solver.iparam(21) = 1;
+    solver.iparam(PIVOTING) = 1;
     const auto solution = solver.solve(13);
     EXPECT_EQ(solution.error, 0);
     EXPECT_LT(solution.backward_error, 1e-14);
@@ -171,15 +172,15 @@ TEST(SaddlePoint, RefinementMakesUpForAMissingMatching) {
 
 TEST(SaddlePoint, AConstraintWithoutVariablesStaysSingle) {
     Solver solver(from_rows(-2, {{1e12, 0, 1e3, 0}, {0, 1e-20, 1e-6, 0}, {1e3, 1e-6, 0, 0}, {0, 0, 0, -1e-9}}));
-    solver.iparam(11) = solver.iparam(21) = 1;
-    solver.iparam(13) = 3;
+    solver.iparam(SCALING) = solver.iparam(PIVOTING) = 1;
+    solver.iparam(MATCHING) = 3;
     ASSERT_EQ(solver.call(12), 0);
     const Indices position = inverse(orders_of(solver).order);
     EXPECT_EQ(std::abs(position[1] - position[2]), 1);
     const double* scaling = static_cast<const double*>(solver.handle[13]);
     EXPECT_NEAR(scaling[1] * 1e-6 * scaling[2], 1, 1e-14);  // the pair's entry
-    EXPECT_EQ(solver.iparam(22), 2);
-    EXPECT_EQ(solver.iparam(23), 2);
+    EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), 2);
+    EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), 2);
 }
 
 }  // namespace

@@ -62,11 +62,11 @@ TEST(Counts, AreExactWhereNothingIsMerged) {
     for (const auto& [what, problem, width, entries, gigaflops] : cases) {
         SCOPED_TRACE(what);
         Solver solver(problem);
-        solver.iparam(2) = 0;
-        solver.iparam(30) = width;
+        solver.iparam(ORDERING) = 0;
+        solver.iparam(PANEL_WIDTH) = width;
         ASSERT_EQ(solver.call(11), 0);
-        EXPECT_EQ(solver.iparam(18), entries);
-        EXPECT_EQ(solver.iparam(19), gigaflops);
+        EXPECT_EQ(solver.iparam(FACTOR_ENTRIES), entries);
+        EXPECT_EQ(solver.iparam(GIGAFLOPS), gigaflops);
     }
 }
 
@@ -75,17 +75,17 @@ TEST(Counts, CoverTheFillWithFewZeros) {
         for (int method : {0, 2, 4}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", ordering " << method);
             Solver solver(grid(type, 15, 14, 13));
-            solver.iparam(2) = method;
-            solver.iparam(30) = 1;
+            solver.iparam(ORDERING) = method;
+            solver.iparam(PANEL_WIDTH) = 1;
             ASSERT_EQ(solver.call(11), 0);
             const int64_t lower = true_fill(solver.problem, orders_of(solver));
             const int64_t fill = type == 2 ? lower : 2 * lower - solver.problem.n;
-            const int stored = solver.iparam(18);
+            const int stored = solver.iparam(FACTOR_ENTRIES);
             EXPECT_GE(stored, fill);
             EXPECT_LT(stored, 1.35 * fill);
-            solver.iparam(18) = -1;
+            solver.iparam(FACTOR_ENTRIES) = -1;
             ASSERT_EQ(solver.call(22), 0);
-            EXPECT_EQ(solver.iparam(18), stored);
+            EXPECT_EQ(solver.iparam(FACTOR_ENTRIES), stored);
         }
 }
 
@@ -95,13 +95,13 @@ TEST(Counts, GoBeyond32Bits) {
     std::vector<Entry> entries;
     for (int j = 0; j < n; ++j) entries.push_back({0, j, 1});
     Solver solver(from_entries(2, n, entries));
-    solver.iparam(5) = 1;
-    solver.iparam(30) = 8;
+    solver.iparam(USER_PERM) = 1;
+    solver.iparam(PANEL_WIDTH) = 8;
     std::iota(solver.perm.begin(), solver.perm.end(), 1);
     ASSERT_EQ(solver.call(11), 0);
-    EXPECT_EQ(solver.iparam(18), -(int64_t(n) * (n + 8) / 2 + 1000) / 1000);
-    EXPECT_NEAR(solver.iparam(19), 1e-9 * n * n * n / 3, 10);
-    EXPECT_GT(solver.iparam(17), int64_t(n) * n / 2 * 8 / 1024);
+    EXPECT_EQ(solver.iparam(FACTOR_ENTRIES), -(int64_t(n) * (n + 8) / 2 + 1000) / 1000);
+    EXPECT_NEAR(solver.iparam(GIGAFLOPS), 1e-9 * n * n * n / 3, 10);
+    EXPECT_GT(solver.iparam(FACTOR_MEMORY), int64_t(n) * n / 2 * 8 / 1024);
 }
 
 TEST(Counts, ForetellTheMemory) {
@@ -112,7 +112,7 @@ TEST(Counts, ForetellTheMemory) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << threads << " threads");
             Solver solver(grid(type, 22, 22, 22), threads);
             ASSERT_EQ(solver.call(11), 0);
-            const double estimate = solver.iparam(17), before = kilobytes_in_use();
+            const double estimate = solver.iparam(FACTOR_MEMORY), before = kilobytes_in_use();
             ASSERT_EQ(solver.solve(23).error, 0);
             EXPECT_NEAR(kilobytes_in_use() - before, estimate, 0.2 * estimate);
         }
@@ -123,11 +123,11 @@ TEST(Order, IsTheSameForEveryNumberOfThreads) {
         for (int method : {2, 3}) {
             auto run = [&](int threads) {
                 Solver solver(problem, threads);
-                solver.iparam(11) = solver.iparam(13) = solver.iparam(21) = 1;
-                solver.iparam(2) = method;
+                solver.iparam(SCALING) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
+                solver.iparam(ORDERING) = method;
                 const auto solution = solver.solve(13);
                 EXPECT_LT(solution.backward_error, 1e-13);
-                return std::tuple(orders_of(solver).order, solver.iparam(18), solution.x);
+                return std::tuple(orders_of(solver).order, solver.iparam(FACTOR_ENTRIES), solution.x);
             };
             const auto serial = run(1);
             for (int threads : {3, 8})
@@ -141,9 +141,9 @@ TEST(Order, OfTheCallerStaysAsItIs) {
         Solver solver(type == -2 ? constrained_grid(-2, 12, 30, 1) : with_blocks(grid(type, 8, 8), 2, 3), 4);
         const Indices given = Random(5).shuffle(solver.problem.n);
         std::ranges::transform(given, solver.perm.begin(), [](int v) { return v + 1; });
-        solver.iparam(5) = solver.iparam(13) = solver.iparam(21) = 1;
-        solver.iparam(53) = 2;
-        solver.iparam(54) = 3;
+        solver.iparam(USER_PERM) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
+        solver.iparam(BLOCK_SIZE) = 2;
+        solver.iparam(DENSE_COLUMNS) = 3;
         EXPECT_LT(solver.solve(13).backward_error, 1e-13);
         EXPECT_EQ(orders_of(solver).order, given);
     }
@@ -152,7 +152,7 @@ TEST(Order, OfTheCallerStaysAsItIs) {
 TEST(Order, IsExportedOnlyFromAnAnalysis) {
     Solver solver(grid(2, 5, 4));
     EXPECT_THAT(orders_of(solver).order, testing::Each(-1));
-    solver.iparam(5) = -1;
+    solver.iparam(USER_PERM) = -1;
     ASSERT_EQ(solver.call(11), 0);
     Orders orders = orders_of(solver);
     EXPECT_EQ(orders.matching, natural(20));
@@ -181,9 +181,9 @@ private:
 
 Vector solve_with_hints(const Problem& problem, int block_size, int dense) {
     Solver s(problem, 2);
-    s.iparam(53) = block_size;
-    s.iparam(54) = dense;
-    s.iparam(13) = 1;
+    s.iparam(BLOCK_SIZE) = block_size;
+    s.iparam(DENSE_COLUMNS) = dense;
+    s.iparam(MATCHING) = 1;
     const ReadOnly ia(problem.ia), ja(problem.ja);
     Vector b = random_vector(problem), x(b.size());
     const int one = 1, phase = 13;
@@ -211,10 +211,10 @@ TEST(Hints, RightOrWrongNeverChangeTheSolution) {
 TEST(Hints, CostNoFill) {
     auto entries = [](int block_size, int dense) {
         Solver solver(with_blocks(grid(2, 30, 30), 3, 4));
-        solver.iparam(53) = block_size;
-        solver.iparam(54) = dense;
+        solver.iparam(BLOCK_SIZE) = block_size;
+        solver.iparam(DENSE_COLUMNS) = dense;
         EXPECT_EQ(solver.call(11), 0);
-        return solver.iparam(18);
+        return solver.iparam(FACTOR_ENTRIES);
     };
     const int plain = entries(0, 0);
     for (const auto& [block_size, dense] : {std::pair{3, 4}, {3, 0}, {2, 0}, {0, 1000}})

@@ -202,7 +202,7 @@ TEST(Dissection, ServesTheSolverAsWellAsMetisOnAnyNumberOfThreads) {
         const harness::Problem problem = matrix_of(graph, 2);
         const auto order_with = [&](int threads, int entry, int value) {
             harness::Solver solver(problem, threads);
-            solver.iparam(5) = -1;
+            solver.iparam(harness::USER_PERM) = -1;
             solver.iparam(entry) = value;
             EXPECT_EQ(solver.call(11), 0);
             return shifted(solver.perm, -1);

@@ -69,12 +69,12 @@ private:
             solver_.integers[below(64)] = among({INT_MIN, -99, -61, -12, -3, -1, 0, 0, 1, 1, 2, 3, 5, 62, INT_MAX});
         for (int changes = below(3); changes--;)
             solver_.iparam(among({4, 8, 11, 13, 21, 29, 37, 38, 41, 50, 51, 52})) = among({0, 0, 1, 1, 2, 4});
-        solver_.iparam(32) = among({0, 0, 0, 1, solver_.iparam(32)});
-        solver_.iparam(36) = among({0, 1, 2, solver_.iparam(36)});
+        solver_.iparam(ITERATIVE) = among({0, 0, 0, 1, solver_.iparam(ITERATIVE)});
+        solver_.iparam(INVERSE_KEEPS_FACTOR) = among({0, 1, 2, solver_.iparam(INVERSE_KEEPS_FACTOR)});
         solver_.matrix_number = among({1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 0, 3});
         solver_.message_level = among({0, 0, 1, -1});
         std::iota(solver_.perm.begin(), solver_.perm.end(), 1);
-        if (solver_.iparam(5) <= 0) std::ranges::generate(solver_.perm, [&] { return below(2); });
+        if (solver_.iparam(USER_PERM) <= 0) std::ranges::generate(solver_.perm, [&] { return below(2); });
     }
 
     // Versions differ in how much the diagonal dominates.
@@ -110,7 +110,7 @@ private:
     }
 
     void run(int phase) {
-        const bool iterative = solver_.iparam(32) == 1 && phase != -22;
+        const bool iterative = solver_.iparam(ITERATIVE) == 1 && phase != -22;
         const bool brings_values = phase == 12 || phase == 13 || phase == 22 || phase == 23;
         const int version = brings_values ? among({known().version, below(3)}) : known().version;
         const Problem matrix = matrix_of(version);
@@ -142,24 +142,27 @@ private:
 
     // Also a call that is refused may have got as far as a new analysis.
     void remember(int phase, int version, bool refused) {
-        if (phase > 0 && !refused) known() = {version, solver_.iparam(14) > 0};
+        if (phase > 0 && !refused) known() = {version, solver_.iparam(PERTURBED_PIVOTS) > 0};
         if (phase / 10 != 1) return;
-        const int asked = solver_.iparam(1) == 1 ? solver_.iparam(38) : 0;
+        const int asked = solver_.iparam(USE_ENTRIES) == 1 ? solver_.iparam(SCHUR_SIZE) : 0;
         schur_order_ = asked > 0 && asked <= n_ ? asked : 0;
-        has_marks_ = solver_.iparam(31) > 0;
+        has_marks_ = solver_.iparam(PARTIAL_SOLVE) > 0;
     }
 
     void check_solution(const Problem& matrix, const Vector& x, const Vector& b) {
-        const bool in_part = schur_order_ > 0 || has_marks_ || solver_.iparam(31) > 0 || solver_.iparam(26) != 0;
-        if (in_part || solver_.iparam(4) == -12) return;  // the last asks for one digit
-        const bool transposed = solver_.iparam(12) != 0 && solver_.iparam(12) != -1 && !matrix.triangular();
+        const bool in_part =
+            schur_order_ > 0 || has_marks_ || solver_.iparam(PARTIAL_SOLVE) > 0 || solver_.iparam(STAGE) != 0;
+        if (in_part || solver_.iparam(KRYLOV) == -12) return;  // the last asks for one digit
+        const bool transposed =
+            solver_.iparam(TRANSPOSED) != 0 && solver_.iparam(TRANSPOSED) != -1 && !matrix.triangular();
         EXPECT_LT(backward_error(matrix, x, b, transposed), roughly);
     }
 
     void check_inverse(const Problem& matrix) {
-        if (solver_.iparam(36) < 0 || solver_.iparam(36) > 2 || known().perturbed) return;
+        if (solver_.iparam(INVERSE_KEEPS_FACTOR) < 0 || solver_.iparam(INVERSE_KEEPS_FACTOR) > 2 || known().perturbed)
+            return;
         Problem inverse = solver_.problem;
-        if (solver_.iparam(37) == 1) inverse.type = matrix.width() == 1 ? 11 : 13;
+        if (solver_.iparam(INVERSE_IN_FULL) == 1) inverse.type = matrix.width() == 1 ? 11 : 13;
         EXPECT_LT(inverse_defect(matrix, inverse), roughly);
     }
 

@@ -5,7 +5,6 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
-#include <map>
 #include <string>
 
 #include "solver.hpp"
@@ -13,12 +12,6 @@
 namespace harness {
 
 constexpr double accurate = 1e-13;  // backward error
-
-using Entries = std::map<int, int>;  // of iparam, by their number
-
-inline void set(Solver& solver, const Entries& entries) {
-    for (auto [number, value] : entries) solver.iparam(number) = value;
-}
 
 // The pointers of one call, at first those of a Solver.
 struct Arguments {

@@ -76,12 +76,12 @@ TEST(Threads, WithAHandleEachShareReadOnlyArrays) {
                 Solver solver(problem, 2);
                 solver.problem.a = other_values(problem, caller);
                 const ReadOnly a(solver.problem.a);
-                solver.iparam(2) = caller % 5;
-                solver.iparam(28) = caller == 7;
-                solver.iparam(13) = 1 + caller % 4;
-                solver.iparam(11) = solver.iparam(8) = 1;
-                solver.iparam(53) = solver.iparam(54) = caller % 3;
-                solver.iparam(21) = type == -2 ? 2 : 0;
+                solver.iparam(ORDERING) = caller % 5;
+                solver.iparam(PARALLEL_ORDERING) = caller == 7;
+                solver.iparam(MATCHING) = 1 + caller % 4;
+                solver.iparam(SCALING) = solver.iparam(REFINEMENT) = 1;
+                solver.iparam(BLOCK_SIZE) = solver.iparam(DENSE_COLUMNS) = caller % 3;
+                solver.iparam(PIVOTING) = type == -2 ? 2 : 0;
                 Arguments arguments(solver, 13);
                 arguments.ia = ia.data();
                 arguments.ja = ja.data();
@@ -127,7 +127,7 @@ TEST(Threads, SolveAtOnceWithOneHandleAsEachWouldAlone) {
         solver.max_fac_store = 2;
         ASSERT_EQ(solver.call(12), 0);
         solver.matrix_number = 2;
-        solver.iparam(29) = 1;
+        solver.iparam(SINGLE_PRECISION) = 1;
         ASSERT_EQ(solver.call(22), 0);
         std::vector<Vector> alone;
         for (int caller = 0; caller < callers; ++caller) alone.push_back(solve_as(caller, solver));

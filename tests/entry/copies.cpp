@@ -14,12 +14,15 @@ void copy_analysis(Solver& source, Solver& target) {
 }
 
 TEST(CopyOfAnAnalysis, GivesTheBitsOfItsSourceAndOutlivesIt) {
-    const std::pair<int, Entries> cases[] = {
-        {2, {{3, 1}}}, {-2, {{11, 1}, {13, 2}, {21, 1}}}, {6, {{24, 0}, {13, 1}}}, {11, {}}, {-2, {{38, 4}}}};
+    const std::pair<int, Settings> cases[] = {{2, {{THREADS, 1}}},
+                                              {-2, {{SCALING, 1}, {MATCHING, 2}, {PIVOTING, 1}}},
+                                              {6, {{PARALLEL_FACTORIZATION, 0}, {MATCHING, 1}}},
+                                              {11, {}},
+                                              {-2, {{SCHUR_SIZE, 4}}}};
     for (const auto& [type, entries] : cases) {
         SCOPED_TRACE(type);
         Solver source(grid(type, 9, 8), 4), target(source.problem);
-        set(source, entries);
+        source.set(entries);
         source.max_fac_store = 2;
         source.dparam(64) = 7;
         const Vector expected = source.solve(13).x;
@@ -34,7 +37,7 @@ TEST(CopyOfAnAnalysis, GivesTheBitsOfItsSourceAndOutlivesIt) {
         source.problem = grid(2, 3, 3);
         ASSERT_EQ(source.call(12), 0);
         target.matrix_number = 2;
-        target.iparam(3) = 3;
+        target.iparam(THREADS) = 3;
         EXPECT_EQ(target.solve(23).x, expected);
         veldris_delete_symbolic_factor_single(target.handle, target.integers);
         EXPECT_TRUE(is_empty(target.handle));

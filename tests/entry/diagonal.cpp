@@ -24,9 +24,10 @@ TEST(Diagonal, IsSolvedAndCountedWithoutAnyState) {
         for (int columns : {1, 3}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << columns << " columns");
             Solver solver(diagonal(type, {4, {-2, 1}, {0.25, 3}}));
-            solver.iparam(15) = solver.iparam(20) = solver.iparam(22) = solver.iparam(23) = 7;
-            solver.dparam(33) = 7;
-            solver.iparam(6) = 1;
+            solver.iparam(PEAK_MEMORY) = solver.iparam(DIAGNOSTIC) = solver.iparam(POSITIVE_EIGENVALUES) =
+                solver.iparam(NEGATIVE_EIGENVALUES) = 7;
+            solver.dparam(LOG_DETERMINANT) = 7;
+            solver.iparam(SOLUTION_IN_B) = 1;
             solver.message_level = 1;
             const Vector given = random_vector(solver.problem, columns);
             Vector b = given, x(b.size());
@@ -38,11 +39,12 @@ TEST(Diagonal, IsSolvedAndCountedWithoutAnyState) {
             EXPECT_LT(backward_error(general, x, given), 1e-15);
 
             const bool real = solver.problem.width() == 1;
-            EXPECT_EQ(solver.iparam(22), real ? 2 : 7);
-            EXPECT_EQ(solver.iparam(23), real ? 1 : 7);
-            EXPECT_DOUBLE_EQ(solver.dparam(33), real ? std::log(2) : 7);
-            EXPECT_EQ(solver.iparam(12), -1);
-            EXPECT_THAT(std::vector(&solver.iparam(15), &solver.iparam(21)), ElementsAre(0, 0, 0, 3, 0, 0));
+            EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), real ? 2 : 7);
+            EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), real ? 1 : 7);
+            EXPECT_DOUBLE_EQ(solver.dparam(LOG_DETERMINANT), real ? std::log(2) : 7);
+            EXPECT_EQ(solver.iparam(TRANSPOSED), -1);
+            EXPECT_THAT(std::vector(&solver.iparam(PEAK_MEMORY), &solver.iparam(PIVOTING)),
+                        ElementsAre(0, 0, 0, 3, 0, 0));
             EXPECT_TRUE(is_empty(solver.handle));
         }
 }
@@ -59,7 +61,7 @@ TEST(Diagonal, OfAMillionRowsIsSharedAmongThreads) {
     Vector b = solver.problem.a, x(n);
     EXPECT_EQ(solver.call(13, b.data(), x.data()), 0);
     EXPECT_EQ(std::ranges::count(x, 1), n);
-    EXPECT_EQ(solver.iparam(19), 1);
+    EXPECT_EQ(solver.iparam(GIGAFLOPS), 1);
 }
 
 TEST(Diagonal, NamesTheRowThatItCannotUse) {
@@ -91,7 +93,7 @@ TEST(Diagonal, NamesTheRowThatItCannotUse) {
         for (int phase : {12, 13, 22}) expect(phase, c.row_code);
         for (int phase : {23, 33}) expect(phase, -7);
 
-        solver.iparam(32) = 2;  // past the shortcut, only solves look at the rows
+        solver.iparam(ITERATIVE) = 2;  // past the shortcut, only solves look at the rows
         EXPECT_EQ(call(12), 0);
         expect(33, -7);
         EXPECT_THAT(x, testing::Each(7));
@@ -119,8 +121,8 @@ TEST(Diagonal, WithPermutedColumnsIsSolvedInPlaceAndTransposed) {
             for (int transposed : {0, 1}) {
                 SCOPED_TRACE(testing::Message() << "type " << type << ", route " << route << ", " << transposed);
                 Solver solver(diagonal(type, {2, {3, 1}, -5, 7}, 1));
-                solver.iparam(32) = route;
-                solver.iparam(12) = transposed;
+                solver.iparam(ITERATIVE) = route;
+                solver.iparam(TRANSPOSED) = transposed;
                 ASSERT_EQ(solver.call(12), 0);
                 const Vector b = random_vector(solver.problem, 2);
                 Vector x = b;
@@ -139,7 +141,7 @@ TEST(Diagonal, IsDividedOnlyOnceByAllStagesTogether) {
             const Vector b = random_vector(solver.problem);
             Vector x = b;
             for (int stage : stages) {
-                solver.iparam(26) = stage;
+                solver.iparam(STAGE) = stage;
                 EXPECT_EQ(solver.call(33, x.data(), x.data()), 0);
             }
             EXPECT_LT(backward_error(solver.problem, x, b), 1e-15);
@@ -149,7 +151,7 @@ TEST(Diagonal, IsDividedOnlyOnceByAllStagesTogether) {
 
 TEST(Diagonal, StaysInsideCompactColumns) {
     Solver solver(diagonal(-2, {1, 2, 3, -4}));
-    solver.iparam(31) = 2;
+    solver.iparam(PARTIAL_SOLVE) = 2;
     solver.perm = {0, 1, 0, 1};
     Vector b{1, 1}, x{7, 7, 7, 7};
     EXPECT_EQ(solver.call(13, b.data(), x.data()), 0);
@@ -171,10 +173,10 @@ TEST(Diagonal, DoesNotMakeTheNextMatrixTransposed) {
 
 TEST(Diagonal, IsInvertedInPlaceOnEitherRouteUnlessPermuted) {
     Solver real(diagonal(2, {4, -2})), complex(diagonal(6, {{0, 2}})), permuted(diagonal(11, {4, 2}, 1));
-    complex.iparam(32) = 1;
+    complex.iparam(ITERATIVE) = 1;
     EXPECT_EQ(real.call(-22), 0);
     EXPECT_THAT(real.problem.a, ElementsAre(0.25, -0.5));
-    EXPECT_EQ(real.iparam(12), 0);
+    EXPECT_EQ(real.iparam(TRANSPOSED), 0);
     EXPECT_EQ(complex.call(-22), 0);
     EXPECT_THAT(complex.problem.a, ElementsAre(0, -0.5));
     EXPECT_EQ(permuted.call(-22), -7);

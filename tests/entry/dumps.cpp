@@ -64,7 +64,7 @@ TEST_F(Dumps, HoldWhatThePhaseReadsAndItsFirstSolution) {
     ask_for("MAT");
     ask_for("SOL");
     Solver solver(from_rows(2, {{4, 2}, {2, 5}}));
-    solver.iparam(5) = 1;
+    solver.iparam(USER_PERM) = 1;
     solver.perm = {1, 2};
     ASSERT_EQ(solver.call(11), 0);
     ASSERT_EQ(solver.call(22), 0);
@@ -84,7 +84,7 @@ TEST_F(Dumps, OfComplexValuesHoldPairsAndMirrorWithoutConjugating) {
     ask_for("MTX");
     ask_for("SOL");
     Solver solver(from_rows(4, {{1, {0, 1}}, {0, 2}}));
-    solver.iparam(5) = 1;
+    solver.iparam(USER_PERM) = 1;
     solver.perm = {1, 2};
     ASSERT_EQ(solver.solve(13, {0, 2, 3, 1}).error, 0);
     const auto z = [](int real, int imaginary) { return digit(real) + " " + digit(imaginary); };
@@ -113,10 +113,10 @@ TEST_F(Dumps, ComeBeforeEveryCheckAndTakeThePrefixCutToFit) {
 TEST_F(Dumps, OfTheBlockAheadOfASchurComplement) {
     ask_for("MAT_SCHUR");
     Solver solver(from_rows(-2, {{4, 1, 2}, {1, -5, 3}, {2, 3, 6}}));
-    solver.iparam(38) = 1;
+    solver.iparam(SCHUR_SIZE) = 1;
     ASSERT_EQ(solver.call(12), 0);
     EXPECT_THAT(take_files(), testing::IsEmpty());
-    solver.iparam(13) = 1;
+    solver.iparam(MATCHING) = 1;
     ASSERT_EQ(solver.call(12), 0);
     EXPECT_THAT(take_files(), ElementsAre(Pair(named("mat-veldris-schur", "12.iajaa"),
                                                "2\n3\n1\n3\n4\n1\n2\n2\n" + lines({4, 1, -5}))));
@@ -147,7 +147,7 @@ TEST_F(Dumps, StayInsideCompactColumns) {
     for (const Problem& problem :
          {from_rows(2, {{4, 1, 0}, {1, 4, 1}, {0, 1, 4}}), from_rows(2, {{1, 0, 0}, {0, 2, 0}, {0, 0, 4}})}) {
         Solver solver(problem);
-        set(solver, {{31, 2}, {40, 1}});  // the order overwrites the marks
+        solver.set({{PARTIAL_SOLVE, 2}, {RETURN_ORDER, 1}});  // the order overwrites the marks
         for (int phase : {13, 33}) {
             SCOPED_TRACE(testing::Message() << problem.entries() << " entries, phase " << phase);
             if (phase == 13) solver.perm = {0, 1, 0};

@@ -114,7 +114,7 @@ TEST(Names, OfTheChecksKnowRealFromComplex) {
 
 TEST(Names, OfTheExportsWriteNothingWithoutAFactor) {
     Solver solver(grid(-2, 3, 3));
-    solver.iparam(38) = 2;
+    solver.iparam(SCHUR_SIZE) = 2;
     ASSERT_EQ(solver.call(11), 0);
     const int one = 1;
     Vector values(100, 7);

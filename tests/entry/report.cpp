@@ -98,10 +98,10 @@ TEST(Report, FollowsThePhaseAndNeedsTheLastAcceptedCallToHaveHadOne) {
 TEST(Report, NamesTheTypeAndTheSettings) {
     struct Case {
         int type;
-        Entries entries;
+        Settings entries;
         std::string text;
     };
-    const auto with_options = [](int ordering) -> Entries {
+    const auto with_options = [](int ordering) -> Settings {
         return {{2, ordering}, {55, 1}, {56, 3}, {57, 1}, {58, 2}, {60, 1}, {61, 50}, {62, 4}};
     };
     // clang-format off
@@ -114,21 +114,21 @@ TEST(Report, NamesTheTypeAndTheSettings) {
         { 3, {}, "solving a compl. str. sym.  system"},
         {11, {}, "solving a real nonsymmetric system"},
         {13, {}, "solving a  complex nonsym.  system"},
-        { 2, {{3, 2}},    " < Numerical Factorization with BLAS3 and O(n) synchronization >\n\n"},
-        {11, {{29, 1}},   " < Using VELDRIS in 32-bit for factorization/solve >\n\n"},
-        {-2, {{38, 3}},   "\n< Using schur-complement factorization and #nodes: >         3\n\n"},
-        { 2, {{53, 2}},   "\n< Using block-reordering acceleration #blocknodes >          2\n\n"},
-        {11, {{4, 61}},   " < Hybrid Solver VELDRIS with CGS/CG Iteration >\n\n"},
-        {11, {{4, -61}},  " s cgx iterations 1\n"},
-        {11, {{12, 1}},   " < Linear system Ax = b> <transpose>\n"},
-        {11, {{21, 2}},   "\n[VELDRIS 7.2] Recomputing Scaling Vector for Numerical Factorization - "},
-        { 2, {{31, 2}},   "             number of (compressed) nodes in solve           16\n"},
-        { 2, {{5, 1}},    " < preprocessing with input permutation >\n"},
-        { 2, {{2, 0}},    "< Factors L and U >\n< preprocessing with multiple minimum degree, tree height >\n"
+        { 2, {{THREADS, 2}},    " < Numerical Factorization with BLAS3 and O(n) synchronization >\n\n"},
+        {11, {{SINGLE_PRECISION, 1}},   " < Using VELDRIS in 32-bit for factorization/solve >\n\n"},
+        {-2, {{SCHUR_SIZE, 3}},   "\n< Using schur-complement factorization and #nodes: >         3\n\n"},
+        { 2, {{BLOCK_SIZE, 2}},   "\n< Using block-reordering acceleration #blocknodes >          2\n\n"},
+        {11, {{KRYLOV, 61}},   " < Hybrid Solver VELDRIS with CGS/CG Iteration >\n\n"},
+        {11, {{KRYLOV, -61}},  " s cgx iterations 1\n"},
+        {11, {{TRANSPOSED, 1}},   " < Linear system Ax = b> <transpose>\n"},
+        {11, {{PIVOTING, 2}},   "\n[VELDRIS 7.2] Recomputing Scaling Vector for Numerical Factorization - "},
+        { 2, {{PARTIAL_SOLVE, 2}},   "             number of (compressed) nodes in solve           16\n"},
+        { 2, {{USER_PERM, 1}},    " < preprocessing with input permutation >\n"},
+        { 2, {{ORDERING, 0}},    "< Factors L and U >\n< preprocessing with multiple minimum degree, tree height >\n"
                           "< reduction for efficient parallel factorization >\n"},
-        { 2, {{2, 1}},    " < preprocessing with multiple minimum degree with constraints >\n"
+        { 2, {{ORDERING, 1}},    " < preprocessing with multiple minimum degree with constraints >\n"
                           " < with multiple minimum degree on the separator nodes         >\n"},
-        { 2, {{2, 4}},    " < preprocessing with approximate minimum degree  >\n"},
+        { 2, {{ORDERING, 4}},    " < preprocessing with approximate minimum degree  >\n"},
         { 2, with_options(2), " < using non-default user supplied values for metis 4.0.1>\n"
                           "             user metis option[1] {matching type}             3\n"
                           "             user metis option[2] {initial partitioning}      1\n"
@@ -151,7 +151,7 @@ TEST(Report, NamesTheTypeAndTheSettings) {
     for (const Case& c : cases) {
         Solver solver(grid(c.type, 4, 4));
         std::iota(solver.perm.begin(), solver.perm.end(), 1);
-        set(solver, c.entries);
+        solver.set(c.entries);
         ASSERT_EQ(solver.call(11), 0);
         EXPECT_THAT(report_of(solver, 23), HasSubstr(c.text));
     }

@@ -46,9 +46,9 @@ const WrongCall wrong_calls[] = {
     { 0, 11, SPOIL(p.ia[9] = 5),                8, check + "ia(neqns+1)_new 4 _old 0 are incompatible"},
     {11, 23, SPOIL(p.ia[9] = 30),               8, check + "ia(neqns+1)_new 29 _old 21 are incompatible"},
     {12, 33, SPOIL(p.columns = 0),              9, check + "nb_new  0  ido 33 are incompatible"},
-    { 0, 11, SPOIL(s.iparam(6) = 2),           10, check + "iparam(6) 2 (out of bounds)"},
-    { 0, 11, SPOIL(s.iparam(2) = 5),           11, check + "preprocessing 5 (out of bounds)"},
-    { 0, 11, SPOIL(s.iparam(2) = -1, s.iparam(30) = 7), 11, check + "preprocessing -1 (out of bounds)"},
+    { 0, 11, SPOIL(s.iparam(SOLUTION_IN_B) = 2),           10, check + "iparam(6) 2 (out of bounds)"},
+    { 0, 11, SPOIL(s.iparam(ORDERING) = 5),           11, check + "preprocessing 5 (out of bounds)"},
+    { 0, 11, SPOIL(s.iparam(ORDERING) = -1, s.iparam(PANEL_WIDTH) = 7), 11, check + "preprocessing -1 (out of bounds)"},
     { 0, 13, SPOIL(s.problem.type = 5),        15, check + "matrix_type_new 5 (out of bounds)"},
     { 0, 13, SPOIL(s.problem.type = -11),      15, check + "matrix_type_new -11 (out of bounds)"},
     {12, 33, SPOIL(s.problem.type = -3),       15, check + "matrix_type_new -3 (out of bounds)"},
@@ -56,7 +56,7 @@ const WrongCall wrong_calls[] = {
     {12,  0, SPOIL(s.matrix_number = 0),      100, "[VELDRIS] *** error veldris: wrong matrix number, clean 0"},
     { 0, 22, SPOIL(),                      100000, out_of_sequence},
     { 0, 33, SPOIL(),                      100000, out_of_sequence},
-    {11, 22, SPOIL(s.iparam(21) = 2),        1400, check + "iparam(21) 2 matrix_type 2 are incompatible"},
+    {11, 22, SPOIL(s.iparam(PIVOTING) = 2),        1400, check + "iparam(21) 2 matrix_type 2 are incompatible"},
 
     { 0, 11, SPOIL(for (int& start : s.problem.ia) --start),
                                              1100, "CSR pointer array entry not ge 1;first error at row index 1"},
@@ -69,11 +69,11 @@ const WrongCall wrong_calls[] = {
                                              1202, "Matrix is not given in upper triangular form. First offending row: 3"},
     {11, 22, SPOIL(p.ja[2] = 5),             1203, other_pattern},
     {11, 33, SPOIL(p.ia[1] = 3),             1203, other_pattern},
-    {12, 33, SPOIL(std::swap(p.ja[1], p.ja[2]), s.iparam(8) = 1), 1203, other_pattern},
-    { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[4] = 2),  1300, "perm is not a permutation; first error at position 5 (index: 2)"},
-    { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[0] = 0),  1300, "perm is not a permutation; first error at position 1 (index: 0)"},
-    { 0, 11, SPOIL(s.iparam(5) = 1, p.perm[8] = 10), 1300, "perm is not a permutation; first error at position 9 (index: 10)"},
-    { 0, 13, SPOIL(s.iparam(31) = 1, s.iparam(38) = 2),
+    {12, 33, SPOIL(std::swap(p.ja[1], p.ja[2]), s.iparam(REFINEMENT) = 1), 1203, other_pattern},
+    { 0, 11, SPOIL(s.iparam(USER_PERM) = 1, p.perm[4] = 2),  1300, "perm is not a permutation; first error at position 5 (index: 2)"},
+    { 0, 11, SPOIL(s.iparam(USER_PERM) = 1, p.perm[0] = 0),  1300, "perm is not a permutation; first error at position 1 (index: 0)"},
+    { 0, 11, SPOIL(s.iparam(USER_PERM) = 1, p.perm[8] = 10), 1300, "perm is not a permutation; first error at position 9 (index: 10)"},
+    { 0, 13, SPOIL(s.iparam(PARTIAL_SOLVE) = 1, s.iparam(SCHUR_SIZE) = 2),
                                              1301, "A partial solve with a Schur block must mark exactly the last 2 indices"},
 
     { 0, 11, SPOIL(p.handle = nullptr),                   1010, null_pointer},
@@ -90,15 +90,15 @@ const WrongCall wrong_calls[] = {
     { 0, 12, SPOIL(p.a = nullptr),                        1010, null_pointer},
     {11, 22, SPOIL(p.a = nullptr),                        1010, null_pointer},
     {11, 33, SPOIL(p.a = nullptr),                        1010, null_pointer},
-    {12, 33, SPOIL(p.a = nullptr, s.iparam(8) = 1),       1010, null_pointer},
-    {12, 33, SPOIL(p.ia = nullptr, s.iparam(4) = -61),    1010, null_pointer},
-    { 0, 11, SPOIL(p.a = nullptr, s.problem.type = -2, s.iparam(13) = 1), 1010, null_pointer},
+    {12, 33, SPOIL(p.a = nullptr, s.iparam(REFINEMENT) = 1),       1010, null_pointer},
+    {12, 33, SPOIL(p.ia = nullptr, s.iparam(KRYLOV) = -61),    1010, null_pointer},
+    { 0, 11, SPOIL(p.a = nullptr, s.problem.type = -2, s.iparam(MATCHING) = 1), 1010, null_pointer},
     { 0, 13, SPOIL(p.b = nullptr),                        1010, null_pointer},
     {12, 33, SPOIL(p.x = nullptr),                        1010, null_pointer},
-    { 0, 11, SPOIL(p.perm = nullptr, s.iparam(5) = 1),    1010, null_pointer},
-    { 0, 11, SPOIL(p.perm = nullptr, s.iparam(5) = -1),   1010, null_pointer},
-    { 0, 11, SPOIL(p.perm = nullptr, s.iparam(31) = 1),   1010, null_pointer},
-    {11, 22, SPOIL(p.perm = nullptr, s.iparam(40) = 1),   1010, null_pointer},
+    { 0, 11, SPOIL(p.perm = nullptr, s.iparam(USER_PERM) = 1),    1010, null_pointer},
+    { 0, 11, SPOIL(p.perm = nullptr, s.iparam(USER_PERM) = -1),   1010, null_pointer},
+    { 0, 11, SPOIL(p.perm = nullptr, s.iparam(PARTIAL_SOLVE) = 1),   1010, null_pointer},
+    {11, 22, SPOIL(p.perm = nullptr, s.iparam(RETURN_ORDER) = 1),   1010, null_pointer},
 };
 // clang-format on
 
@@ -153,7 +153,7 @@ TEST(Arguments, ThatAPhaseDoesNotNeedMayBeNull) {
 
     p.phase_value = 22;
     p.a = solver.problem.a.data();
-    solver.iparam(33) = 1;
+    solver.iparam(DETERMINANT) = 1;
     EXPECT_EQ(p.call(), 0);
 
     p.phase_value = 33;
@@ -187,14 +187,14 @@ TEST(Failures, AreExplainedOnlyIfMessagesAreOn) {
         { 2, 22, SPOIL(s.problem.a[0] = -1),  -4, heading(numerical, -1) + prefix + "zero or neg. pivot, A not spd\n"},
         { 1, 22, SPOIL(std::ranges::fill(s.problem.a, 0)), -4, heading(numerical, -1) + prefix + "zero pivot\n"},
         { 2, 23, SPOIL(s.problem.type = 3),   -4, heading(numerical, -1) + prefix + "zero pivot\n"},
-        {11, 33, SPOIL(s.iparam(8) = 3, p.right_side[0] = NAN),
+        {11, 33, SPOIL(s.iparam(REFINEMENT) = 3, p.right_side[0] = NAN),
                  -4, heading(numerical, -112) + prefix + "iterative refinement contraction rate greater 0.9,\n" +
                      prefix + "zero pivot\n"},
-        {-2, 33, SPOIL(s.iparam(20) = -34, s.iparam(26) = -12),
+        {-2, 33, SPOIL(s.iparam(DIAGNOSTIC) = -34, s.iparam(STAGE) = -12),
                  -4, heading(numerical, -1) + "[VELDRIS]*** error veldris: cgs error iparam(20) -34\n"},
-        {11, 33, SPOIL(s.iparam(4) = -61, p.right_side[0] = NAN),
+        {11, 33, SPOIL(s.iparam(KRYLOV) = -61, p.right_side[0] = NAN),
                  -4, heading(numerical, -3) + prefix + "cgs error iparam(20) -"},
-        {-2, 11, SPOIL(s.iparam(13) = 5),
+        {-2, 11, SPOIL(s.iparam(MATCHING) = 5),
                  -6, heading("prereordering_mtype11,13", 0) +
                      "*** error veldris: preordering failed after 0 neqns out of 9\n"
                      "struct. sing. or input/parameter problem (matrixtype 11,13)\n"},
@@ -215,7 +215,7 @@ TEST(Failures, AreExplainedOnlyIfMessagesAreOn) {
             else
                 EXPECT_EQ(output.err + output.out, "");
             EXPECT_EQ(record_word(solver.handle, 49), 0);
-            solver.iparam(32) = 0;
+            solver.iparam(ITERATIVE) = 0;
         }
 }
 

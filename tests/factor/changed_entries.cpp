@@ -11,8 +11,8 @@ struct Marking : Solver {
     Marking(Problem p, Method method, int threads) : Solver(std::move(p), threads) {
         method.apply(*this);
         problem.ja.resize(2 * problem.entries());
-        iparam(8) = -99;
-        iparam(33) = iparam(41) = 1;
+        iparam(REFINEMENT) = -99;
+        iparam(DETERMINANT) = iparam(CHANGED_VALUES) = 1;
     }
     int& mark(int entry) { return problem.ja[problem.entries() + entry]; }
     int marks() { return int(std::count(problem.ja.begin() + problem.entries(), problem.ja.end(), 1)); }
@@ -21,15 +21,16 @@ struct Marking : Solver {
     // All that a factorization gives.
     auto results() {
         const Solution solution = solve(23);
-        return std::tuple(solution.error, solution.x, iparam(14), iparam(22), iparam(23), dparam(32), dparam(33));
+        return std::tuple(solution.error, solution.x, iparam(PERTURBED_PIVOTS), iparam(POSITIVE_EIGENVALUES),
+                          iparam(NEGATIVE_EIGENVALUES), dparam(DETERMINANT_PHASE), dparam(LOG_DETERMINANT));
     }
     void expect_results_of_a_fresh_factorization() {
         const auto partial = results();
         EXPECT_EQ(std::get<0>(partial), 0);
         EXPECT_EQ(marks(), 0);
-        iparam(41) = 0;
+        iparam(CHANGED_VALUES) = 0;
         EXPECT_TRUE(partial == results());
-        iparam(41) = 1;
+        iparam(CHANGED_VALUES) = 1;
     }
 };
 
@@ -66,10 +67,10 @@ TEST(ChangedEntries, LeaveUnmarkedValuesUnread) {
 
 TEST(ChangedEntries, KeepPerturbedPivotsCountedAndTheirThresholdsCurrent) {
     Marking solver(saddle_point(10, 10, 10, 300), {-2}, 4);
-    solver.iparam(5) = 1;  // the constraints first: their pivots are 0
+    solver.iparam(USER_PERM) = 1;  // the constraints first: their pivots are 0
     for (int i = 0; i < solver.problem.n; ++i) solver.perm[i] = solver.problem.n - i;
     ASSERT_EQ(solver.call(12), 0);
-    ASSERT_GT(solver.iparam(14), 0);
+    ASSERT_GT(solver.iparam(PERTURBED_PIVOTS), 0);
     solver.change(1, 4);  // the largest entry beside the diagonal, and so every threshold
     solver.expect_results_of_a_fresh_factorization();
 }
@@ -82,7 +83,7 @@ TEST(ChangedEntries, ShiftTheDiagonalWhenAFreshFactorizationDoes) {
     for (double factor : {1e-30, 1e30}) {  // the entries of the first chain run away, and then no longer
         for (int row = 1; row < 200; row += 2) solver.change(solver.problem.ia[row] - 1, factor);
         solver.expect_results_of_a_fresh_factorization();
-        EXPECT_EQ(solver.iparam(14), factor < 1 ? 102 : 0);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), factor < 1 ? 102 : 0);
     }
 }
 
@@ -94,7 +95,8 @@ TEST(ChangedEntries, StartAfreshAfterAFailureOrWithOtherOptions) {
     EXPECT_EQ(solver.call(22), -4);
     solver.problem.a[0] = 2 * good;
     solver.expect_results_of_a_fresh_factorization();
-    for (const auto& [number, value] : {std::pair{21, 1}, {29, 1}, {33, 0}, {33, 1}, {10, 1}}) {
+    for (const auto& [number, value] :
+         {std::pair{PIVOTING, 1}, {SINGLE_PRECISION, 1}, {DETERMINANT, 0}, {DETERMINANT, 1}, {PERTURBATION, 1}}) {
         SCOPED_TRACE(testing::Message() << "iparam(" << number << ") = " << value);
         solver.problem.a[0] *= 1.5;
         solver.iparam(number) = value;

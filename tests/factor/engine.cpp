@@ -41,24 +41,24 @@ TEST(Factorization, IsAccurateWithoutRefinementAndHasTheSameBitsOnAnyTeam) {
             SCOPED_TRACE(testing::Message() << method << ", " << shape.pairs << " pairs");
             Solver solver(random_problem(method, shape.pairs, shape.neighbours), 4);
             method.apply(solver);
-            solver.iparam(8) = -99;
-            solver.iparam(30) = shape.pivot_width;
-            solver.iparam(33) = 1;
-            if (method.bunch_kaufman) solver.iparam(13) = 1;
+            solver.iparam(REFINEMENT) = -99;
+            solver.iparam(PANEL_WIDTH) = shape.pivot_width;
+            solver.iparam(DETERMINANT) = 1;
+            if (method.bunch_kaufman) solver.iparam(MATCHING) = 1;
             if (method.type == 1 || method.type == 3 || shape.pairs == 150) keep_order(solver);
             ASSERT_EQ(solver.call(11), 0);
 
             const auto first = solver.solve(23);
-            const double determinant = solver.dparam(33);
+            const double determinant = solver.dparam(LOG_DETERMINANT);
             ASSERT_EQ(first.error, 0);
             EXPECT_LT(first.backward_error, method.single_precision ? 1e-5 : 1e-14);
-            EXPECT_EQ(solver.iparam(14), 0);
-            EXPECT_EQ(solver.iparam(22), method.type == -2 ? shape.pairs : 0);
-            EXPECT_EQ(solver.iparam(23), method.type == -2 ? shape.pairs : 0);
+            EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
+            EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), method.type == -2 ? shape.pairs : 0);
+            EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), method.type == -2 ? shape.pairs : 0);
             for (int threads : {1, 3, 8}) {
-                solver.iparam(3) = threads;
+                solver.iparam(THREADS) = threads;
                 EXPECT_TRUE(solver.solve(23).x == first.x) << threads << " threads";
-                EXPECT_EQ(solver.dparam(33), determinant);
+                EXPECT_EQ(solver.dparam(LOG_DETERMINANT), determinant);
             }
         }
 }
@@ -78,12 +78,12 @@ TEST(Factorization, AndInversionFollowLongPathsWithTheSameBitsOnAnyTeam) {
             SCOPED_TRACE(testing::Message() << length << " x " << width << ", type " << type);
             Solver solver(grid(type, length, width));
             const Vector values = solver.problem.a;
-            solver.iparam(2) = VELDRIS_MINIMUM_DEGREE;
-            solver.iparam(36) = 1;
+            solver.iparam(ORDERING) = VELDRIS_MINIMUM_DEGREE;
+            solver.iparam(INVERSE_KEEPS_FACTOR) = 1;
             const Vector solution = solver.solve(13).x;
             Vector inverse;
             for (int threads : {1, 2, 3, 8}) {
-                solver.iparam(3) = threads;
+                solver.iparam(THREADS) = threads;
                 EXPECT_TRUE(solver.solve(23).x == solution) << threads << " threads";
                 ASSERT_EQ(solver.call(-22), 0);
                 const Vector result = std::exchange(solver.problem.a, values);
@@ -101,20 +101,22 @@ TEST(Factorization, GivesTheDeterminantOfTheCallersMatrixWithoutTheSchurBlock) {
                 Solver solver(random_problem(method, pairs, 2));
                 for (double& value : solver.problem.a) value *= method.single_precision ? 1e10 : 1e170;
                 method.apply(solver);
-                solver.iparam(33) = 1;
-                solver.iparam(38) = schur;
-                if (method.bunch_kaufman) solver.iparam(11) = solver.iparam(13) = 1;
+                solver.iparam(DETERMINANT) = 1;
+                solver.iparam(SCHUR_SIZE) = schur;
+                if (method.bunch_kaufman) solver.iparam(SCALING) = solver.iparam(MATCHING) = 1;
                 if (method.type == 1 || method.type == 3) keep_order(solver);
                 ASSERT_EQ(solver.call(12), 0);
 
                 Problem small = random_problem(method, pairs, 2);
                 const int order = small.n - schur;
                 const Complex expected = log_determinant(small, order);
-                EXPECT_NEAR(solver.dparam(33),
+                EXPECT_NEAR(solver.dparam(LOG_DETERMINANT),
                             expected.real() + order * std::log(method.single_precision ? 1e10 : 1e170),
                             method.single_precision ? 1e-4 : 1e-9);
                 if (small.width() == 2 && !small.hermitian()) {
-                    EXPECT_NEAR(std::remainder(solver.dparam(32) - expected.imag(), 2 * std::numbers::pi), 0, 1e-10);
+                    EXPECT_NEAR(
+                        std::remainder(solver.dparam(DETERMINANT_PHASE) - expected.imag(), 2 * std::numbers::pi), 0,
+                        1e-10);
                 }
             }
 }
@@ -127,8 +129,8 @@ TEST(Factorization, RefusesValuesThatAreNotFiniteAndRecovers) {
             SCOPED_TRACE(testing::Message() << method << ", " << threads << " threads, Schur block " << schur);
             Solver solver(grid(method.type, side, side, side), threads);
             method.apply(solver);
-            solver.iparam(11) = 0;
-            solver.iparam(38) = schur;
+            solver.iparam(SCALING) = 0;
+            solver.iparam(SCHUR_SIZE) = schur;
             ASSERT_EQ(solver.call(11), 0);
             const double too_large = method.single_precision ? 1e39 : std::numeric_limits<double>::infinity();
             for (const auto& [row, column] : places)

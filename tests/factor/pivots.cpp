@@ -15,12 +15,12 @@ TEST(Pivots, InertiaOfASaddlePointDoesNotDependOnItsUnits) {
                                             << ", iparam(21) = " << bunch_kaufman);
             Solver solver(saddle_point(12, 12, 12, 400, stiffness), bunch_kaufman ? 8 : 1);
             for (double& value : solver.problem.a) value *= all;
-            solver.iparam(21) = bunch_kaufman;
+            solver.iparam(PIVOTING) = bunch_kaufman;
             const Vector b = multiply(solver.problem, random_vector(solver.problem));
             const auto solution = solver.solve(13, b);
             EXPECT_EQ(solution.error, 0);
-            EXPECT_EQ(solver.iparam(22), 1728);
-            EXPECT_EQ(solver.iparam(23), 400);
+            EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), 1728);
+            EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), 400);
             EXPECT_LT(relative_residual(solver.problem, solution.x, b), 1e-10);
         }
 }
@@ -28,11 +28,11 @@ TEST(Pivots, InertiaOfASaddlePointDoesNotDependOnItsUnits) {
 // So large that the threads share the work of finding the thresholds.
 TEST(Pivots, ThresholdsDoNotDependOnTheTeam) {
     Solver solver(saddle_point(200, 170, 1, 6000), 1);
-    solver.iparam(2) = 4;
-    solver.iparam(8) = -99;
+    solver.iparam(ORDERING) = 4;
+    solver.iparam(REFINEMENT) = -99;
     const auto alone = solver.solve(13);
-    ASSERT_GT(solver.iparam(14), 0);
-    solver.iparam(3) = 8;
+    ASSERT_GT(solver.iparam(PERTURBED_PIVOTS), 0);
+    solver.iparam(THREADS) = 8;
     EXPECT_TRUE(solver.solve(23).x == alone.x);
 }
 
@@ -57,10 +57,10 @@ TEST(Pivots, ZerosWithRoundingErrorsDoNotSpoilTheRefinement) {
         for (double zero : {0., -0.}) {
             Solver solver(from_entries(-2, n, entries));
             for (int i = 0; i < pressures; ++i) value_at(solver.problem, i, i) = zero;
-            solver.iparam(21) = bunch_kaufman;
+            solver.iparam(PIVOTING) = bunch_kaufman;
             const auto solution = solver.solve(13, multiply(solver.problem, random_vector(solver.problem)));
-            EXPECT_GT(solver.iparam(14), 0);
-            EXPECT_EQ(solver.iparam(23), pressures);
+            EXPECT_GT(solver.iparam(PERTURBED_PIVOTS), 0);
+            EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), pressures);
             EXPECT_LT(solution.backward_error, 1e-14) << "iparam(21) = " << bunch_kaufman << ", diagonal " << zero;
         }
 }
@@ -87,20 +87,20 @@ TEST(Pivots, EntriesThatRunAwayAreTamedByAShiftedDiagonal) {
             const Vector given = solver.problem.a;
             method.apply(solver);
             keep_order(solver);
-            solver.iparam(8) = method.single_precision ? 10 : 0;
-            solver.iparam(10) = c.exponent;
+            solver.iparam(REFINEMENT) = method.single_precision ? 10 : 0;
+            solver.iparam(PERTURBATION) = c.exponent;
             const auto alone = solver.solve(13);
             EXPECT_EQ(alone.error, 0);
             EXPECT_LT(alone.backward_error, 1e-13);
-            EXPECT_EQ(solver.iparam(14), chains * c.length);
+            EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), chains * c.length);
             if (method.type == -2) {
                 EXPECT_EQ(solver.iparam(c.unit.real() > 0 ? 23 : 22), chains * c.length);
             }
             EXPECT_TRUE(solver.problem.a == given);
-            solver.iparam(3) = 8;
+            solver.iparam(THREADS) = 8;
             EXPECT_TRUE(solver.solve(23).x == alone.x);
 
-            solver.iparam(10) = 0;  // forbids the shift
+            solver.iparam(PERTURBATION) = 0;  // forbids the shift
             EXPECT_EQ(solver.solve(23).error, -4);
         }
 }
@@ -113,7 +113,7 @@ TEST(Pivots, ASuccessIsNotFarWorseThanNoSolution) {
                 Solver solver(marching_problem(1, length, 0, type));
                 for (int i = 0; i < solver.problem.n; ++i) value_at(solver.problem, i, i) = 0;
                 keep_order(solver);
-                solver.iparam(21) = bunch_kaufman;
+                solver.iparam(PIVOTING) = bunch_kaufman;
                 const Vector b = multiply(solver.problem, random_vector(solver.problem));
                 const auto solution = solver.solve(13, b);
                 EXPECT_TRUE(solution.error == -4 || relative_residual(solver.problem, solution.x, b) < 2)
@@ -133,7 +133,7 @@ TEST(Pivots, EntriesThatRunAwayInLUAreRefinedOrRefused) {
             refused += solution.error == -4;
             if (solution.error == 0) {
                 EXPECT_LT(relative_residual(solver.problem, solution.x, b), 1e-3) << method << ", length " << length;
-                solved += solver.iparam(14) == 1;
+                solved += solver.iparam(PERTURBED_PIVOTS) == 1;
             }
         }
         EXPECT_GT(solved, 0) << method;
@@ -152,18 +152,18 @@ TEST(Pivots, SinglePrecisionIsShiftedWhereItsInertiaIsUnsure) {
     for (const auto& [side, scaling, bunch_kaufman, sound] : cases) {
         SCOPED_TRACE(testing::Message() << "side " << side << ", scaling " << scaling << ", 2x2 " << bunch_kaufman);
         Solver solver(control_problem(side));
-        solver.iparam(11) = scaling;
-        solver.iparam(13) = 1;
-        solver.iparam(21) = bunch_kaufman;
-        solver.iparam(29) = 1;
-        solver.iparam(8) = 10;
+        solver.iparam(SCALING) = scaling;
+        solver.iparam(MATCHING) = 1;
+        solver.iparam(PIVOTING) = bunch_kaufman;
+        solver.iparam(SINGLE_PRECISION) = 1;
+        solver.iparam(REFINEMENT) = 10;
         const Vector b = multiply(solver.problem, random_vector(solver.problem));
         const auto alone = solver.solve(13, b);
         EXPECT_EQ(alone.error, 0);
-        EXPECT_EQ(solver.iparam(23), side * side);
-        EXPECT_EQ(solver.iparam(14) == 0, sound);
+        EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), side * side);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS) == 0, sound);
         EXPECT_LT(alone.backward_error, sound ? 1e-14 : 1e-7);
-        solver.iparam(3) = 8;
+        solver.iparam(THREADS) = 8;
         EXPECT_TRUE(solver.solve(23, b).x == alone.x);
     }
 }
@@ -213,18 +213,18 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         Solver solver(from_rows(c.method.type, c.rows));
         c.method.apply(solver);
         keep_order(solver);
-        solver.iparam(10) = c.exponent;
-        solver.iparam(11) = solver.iparam(13) = 0;
-        solver.iparam(33) = 1;
+        solver.iparam(PERTURBATION) = c.exponent;
+        solver.iparam(SCALING) = solver.iparam(MATCHING) = 0;
+        solver.iparam(DETERMINANT) = 1;
         EXPECT_EQ(solver.call(12), c.error);
         if (c.error != 0) continue;
-        EXPECT_EQ(solver.iparam(14), c.perturbed);
-        EXPECT_EQ(solver.iparam(22), c.positive);
-        EXPECT_EQ(solver.iparam(23), c.negative);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), c.perturbed);
+        EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), c.positive);
+        EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), c.negative);
         if (c.determinant == 0)
             EXPECT_LT(solver.solve(33).backward_error, 1e-14);
         else
-            EXPECT_NEAR(solver.dparam(33), std::log(c.determinant), 1e-5);
+            EXPECT_NEAR(solver.dparam(LOG_DETERMINANT), std::log(c.determinant), 1e-5);
     }
 }
 
@@ -241,7 +241,7 @@ TEST(Pivots, KeepADenseRandomBlockStable) {
                     rows[i][j] = i == j ? Complex(i % 3 * uniform(random)) : Complex{uniform(random), uniform(random)};
             Solver solver(from_rows(method.type, rows));
             method.apply(solver);
-            solver.iparam(8) = -99;
+            solver.iparam(REFINEMENT) = -99;
             EXPECT_LT(solver.solve(13).backward_error, method.single_precision ? 1e-6 : 2e-15) << method << ", " << n;
         }
 }

@@ -13,7 +13,9 @@ struct Method {
     int type;
     int bunch_kaufman = 0, single_precision = 0;
 
-    void apply(Solver& solver) const { solver.iparam(21) = bunch_kaufman, solver.iparam(29) = single_precision; }
+    void apply(Solver& solver) const {
+        solver.iparam(PIVOTING) = bunch_kaufman, solver.iparam(SINGLE_PRECISION) = single_precision;
+    }
     friend std::ostream& operator<<(std::ostream& out, Method m) {
         return out << "type " << m.type << (m.bunch_kaufman ? ", Bunch-Kaufman" : "")
                    << (m.single_precision ? ", single precision" : "");
@@ -90,7 +92,7 @@ inline Problem control_problem(int side) {
 
 // The caller's own order, which keeps the pairs of a random problem together.
 inline void keep_order(Solver& solver) {
-    solver.iparam(5) = 1;
+    solver.iparam(USER_PERM) = 1;
     for (int i = 0; i < solver.problem.n; ++i) solver.perm[i] = i + 1;
 }
 

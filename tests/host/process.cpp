@@ -52,7 +52,7 @@ testing::AssertionResult solves_after(Restrict restrict) {
     if (const auto alone = solves(solver, 13); !alone) return alone;
     restrict();
     for (int threads : {4, 2, 8, 8}) {
-        solver.iparam(3) = threads;
+        solver.iparam(THREADS) = threads;
         if (const auto together = solves(solver, 23); !together) return together;
     }
     return testing::AssertionSuccess();
@@ -108,7 +108,7 @@ testing::AssertionResult keeps_decimal_points(const char* locale) {
     if (!std::setlocale(LC_NUMERIC, locale)) return testing::AssertionFailure() << "no such locale";
     setenv("VELDRIS_WRITE_SOL", "", true);
     Solver solver(grid(2, 4, 4));
-    solver.iparam(4) = -62;
+    solver.iparam(KRYLOV) = -62;
     solver.message_level = 1;
     std::istringstream printed(output_of([&] { solver.solve(13); }).out);
 

@@ -18,8 +18,11 @@ struct Export {
     int supernodes = -1;
 
     explicit Export(Solver& solver)
-        : n(solver.problem.n), width(solver.problem.width()), values(solver.iparam(18) * width), d(n * width) {
-        rows.resize(solver.iparam(18));
+        : n(solver.problem.n),
+          width(solver.problem.width()),
+          values(solver.iparam(FACTOR_ENTRIES) * width),
+          d(n * width) {
+        rows.resize(solver.iparam(FACTOR_ENTRIES));
         starts = d_starts = supernode_starts = std::vector<int>(n + 1);
         d_rows = order = positions = std::vector<int>(n);
     }
@@ -71,7 +74,7 @@ TEST(FactorExport, OfASymmetricTypeMultipliesToTheOrderedMatrix) {
         Solver solver(random_problem(method, 50, 2));
         method.apply(solver);
         keep_order(solver);
-        solver.iparam(30) = 8;
+        solver.iparam(PANEL_WIDTH) = 8;
         ASSERT_EQ(solver.call(12), 0);
         const Export e = Export::factor(solver);
 
@@ -97,7 +100,7 @@ TEST(FactorExport, OfASymmetricTypeMultipliesToTheOrderedMatrix) {
 TEST(FactorExport, OfAnLUHasLAndTheDiagonalOfU) {
     for (int type : {1, 3, 11, 13}) {
         Solver solver(from_rows(type, {{8, 1, 2}, {4, 4.5, 3}, {2, 2.25, 3.5}}));
-        solver.iparam(13) = 0;
+        solver.iparam(MATCHING) = 0;
         keep_order(solver);
         ASSERT_EQ(solver.call(12), 0);
         const Export e = Export::factor(solver);
@@ -115,11 +118,11 @@ TEST(InverseExport, GivesTheFactorUntilTheInverseTakesItsPlace) {
         const Dense expected = inverse(dense(solver.problem));
         method.apply(solver);
         keep_order(solver);
-        set(solver, {{13, 0}, {30, 16}, {36, 1}});
+        solver.set({{MATCHING, 0}, {PANEL_WIDTH, 16}, {INVERSE_KEEPS_FACTOR, 1}});
         ASSERT_EQ(solver.call(12), 0);
         ASSERT_EQ(solver.call(-22), 0);
         const Export factor = Export::factor(solver), before = Export::inverse(solver);
-        solver.iparam(36) = 0;
+        solver.iparam(INVERSE_KEEPS_FACTOR) = 0;
         ASSERT_EQ(solver.call(-22), 0);
         const Export after = Export::inverse(solver);
         EXPECT_THAT(Export::factor(solver).starts, Each(0));
@@ -141,7 +144,7 @@ TEST(InverseExport, GivesTheFactorUntilTheInverseTakesItsPlace) {
 
 TEST(Exports, WriteNothingOfAFactorInFiles) {
     Solver solver(grid(-2, 6, 6));
-    solver.iparam(50) = 1;
+    solver.iparam(OUT_OF_CORE) = 1;
     ASSERT_EQ(solver.call(12), 0);
     EXPECT_THAT(Export::factor(solver).order, Each(0));
     EXPECT_THAT(Export::inverse(solver).order, Each(0));

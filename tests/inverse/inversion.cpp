@@ -52,12 +52,12 @@ TEST(Inverse, IsRightAndHasTheSameBitsForAllThreadsAndWaysToKeepTheFactor) {
             if (random) keep_order(solver);
             const Vector solution = solver.solve(13).x;
 
-            solver.iparam(36) = 1;
+            solver.iparam(INVERSE_KEEPS_FACTOR) = 1;
             const Problem result = inverted(solver);
             EXPECT_LT(InverseColumns(solver.problem).error_of(result), method.single_precision ? 1e-4 : 1e-11);
             EXPECT_THAT(take_files(), IsEmpty());
 
-            set(solver, {{3, 3}, {36, 2}});
+            solver.set({{THREADS, 3}, {INVERSE_KEEPS_FACTOR, 2}});
             EXPECT_EQ(inverted(solver).a, result.a);
             if (result.triangular())
                 EXPECT_THAT(take_files(), ElementsAre("veldris_inverse.dat"));
@@ -66,7 +66,11 @@ TEST(Inverse, IsRightAndHasTheSameBitsForAllThreadsAndWaysToKeepTheFactor) {
             EXPECT_EQ(solver.solve(33).x, solution);
 
             // What the factor was made with counts, not what iparam says now.
-            set(solver, {{3, 8}, {36, 0}, {11, 0}, {21, !method.bunch_kaufman}, {29, !method.single_precision}});
+            solver.set({{THREADS, 8},
+                        {INVERSE_KEEPS_FACTOR, 0},
+                        {SCALING, 0},
+                        {PIVOTING, !method.bunch_kaufman},
+                        {SINGLE_PRECISION, !method.single_precision}});
             EXPECT_EQ(inverted(solver).a, result.a);
         }
 }
@@ -77,38 +81,38 @@ TEST(Inverse, IsRightAfterEveryKindOfAnalysis) {
         return problem;
     };
     const Problem forest = marching_problem(40, 2, -3);
-    const std::pair<Problem, Entries> cases[] = {
-        {grid(2, 300, 2), {{5, 1}}},  // a chain
+    const std::pair<Problem, Settings> cases[] = {
+        {grid(2, 300, 2), {{USER_PERM, 1}}},  // a chain
         {forest, {}},
         {from_rows(6, {{2, {0, 1}}, {{0, 1}, 2}}), {}},
         {from_rows(1, {{2, 1}, {1, 1}}), {}},
-        {grid(4, 20, 20), {{2, 0}, {30, 1}}},
-        {grid(3, 9, 9, 9), {{2, 1}, {30, 5}}},
-        {grid(-2, 9, 9, 9), {{2, 4}, {30, 3}, {21, 1}}},
-        {grid(1, 20, 20), {{2, 3}, {31, 1}}},  // all are marked
-        {random_problem({11}, 280, 12), {{5, 1}, {13, 0}, {30, 1000}}},
-        {saddle_point(20, 20, 1, 150), {{11, 1}, {13, 1}, {21, 1}}},
-        {saddle_point(20, 20, 1, 150), {{11, 1}, {13, 3}, {21, 1}}},
-        {rescaled(random_problem({-4, 1}, 150, 2)), {{11, 1}, {13, 1}}},
-        {rescaled(random_problem({6, 1}, 150, 2)), {{11, 1}, {13, 1}}},
+        {grid(4, 20, 20), {{ORDERING, 0}, {PANEL_WIDTH, 1}}},
+        {grid(3, 9, 9, 9), {{ORDERING, 1}, {PANEL_WIDTH, 5}}},
+        {grid(-2, 9, 9, 9), {{ORDERING, 4}, {PANEL_WIDTH, 3}, {PIVOTING, 1}}},
+        {grid(1, 20, 20), {{ORDERING, 3}, {PARTIAL_SOLVE, 1}}},  // all are marked
+        {random_problem({11}, 280, 12), {{USER_PERM, 1}, {MATCHING, 0}, {PANEL_WIDTH, 1000}}},
+        {saddle_point(20, 20, 1, 150), {{SCALING, 1}, {MATCHING, 1}, {PIVOTING, 1}}},
+        {saddle_point(20, 20, 1, 150), {{SCALING, 1}, {MATCHING, 3}, {PIVOTING, 1}}},
+        {rescaled(random_problem({-4, 1}, 150, 2)), {{SCALING, 1}, {MATCHING, 1}}},
+        {rescaled(random_problem({6, 1}, 150, 2)), {{SCALING, 1}, {MATCHING, 1}}},
         {rescaled(grid(11, 20, 20)), {}},
         {with_rows_moved(grid(11, 20, 20), 400), {}},  // most entries lie off the pattern of the factor
-        {with_rows_moved(grid(13, 20, 20), 100), {{11, 0}}},
+        {with_rows_moved(grid(13, 20, 20), 100), {{SCALING, 0}}},
         {with_rows_moved(grid(13, 20, 20), 400), {}},
-        {grid(-2, 12, 12, 12), {{51, 1}, {52, 4}}},
-        {saddle_point(30, 30, 1, 200), {{51, 1}, {52, 2}, {11, 1}, {13, 1}, {21, 1}}},
+        {grid(-2, 12, 12, 12), {{TWO_LEVEL, 1}, {NODES, 4}}},
+        {saddle_point(30, 30, 1, 200), {{TWO_LEVEL, 1}, {NODES, 2}, {SCALING, 1}, {MATCHING, 1}, {PIVOTING, 1}}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &c - cases);
         Solver solver(c.first, 4);
         std::iota(solver.perm.begin(), solver.perm.end(), 1);
-        set(solver, c.second);
-        solver.iparam(36) = 1;
+        solver.set(c.second);
+        solver.iparam(INVERSE_KEEPS_FACTOR) = 1;
         ASSERT_EQ(solver.call(12), 0);
         std::ranges::fill(solver.problem.a, NAN);  // they are only written
         const Problem result = inverted(solver);
         EXPECT_LT(InverseColumns(c.first, 200).error_of(result), 1e-11);
-        solver.iparam(3) = 1;
+        solver.iparam(THREADS) = 1;
         EXPECT_EQ(inverted(solver).a, result.a);
     }
 }
@@ -124,7 +128,7 @@ TEST(Inverse, ComesInBothTrianglesIfAskedAndOneIsStored) {
             ASSERT_EQ(solver.call(12), 0);
             solver.problem.ja.resize(full.ja.size());
             solver.problem.a.resize(full.a.size());
-            set(solver, {{36, mode}, {37, 1}});
+            solver.set({{INVERSE_KEEPS_FACTOR, mode}, {INVERSE_IN_FULL, 1}});
             Problem result = inverted(solver);
             ASSERT_EQ(result.ia, full.ia);
             ASSERT_EQ(result.ja, full.ja);
@@ -134,11 +138,11 @@ TEST(Inverse, ComesInBothTrianglesIfAskedAndOneIsStored) {
 }
 
 TEST(Inverse, InPlaceUsesUpTheFactorUntilTheNextFactorization) {
-    for (const Entries& entries : {Entries{}, {{4, -101}}, {{41, 1}}}) {
+    for (const Settings& entries : {Settings{}, {{KRYLOV, -101}}, {{CHANGED_VALUES, 1}}}) {
         Solver solver(grid(-2, 12, 12));
         solver.problem.ja.resize(2 * solver.problem.entries());  // no value is marked as changed
         solver.max_fac_store = 2;
-        set(solver, entries);
+        solver.set(entries);
         ASSERT_EQ(solver.call(12), 0);
         solver.matrix_number = 2;
         for (int phase : {22, 23}) {
@@ -147,9 +151,9 @@ TEST(Inverse, InPlaceUsesUpTheFactorUntilTheNextFactorization) {
             expect_no_effect(solver, -1);
             EXPECT_EQ(solver.solve(33).error, -7);
             ASSERT_EQ(solver.solve(phase).error, 0);
-            solver.iparam(4) = 0;
+            solver.iparam(KRYLOV) = 0;
             EXPECT_TRUE(solves(solver, 33));
-            set(solver, entries);
+            solver.set(entries);
             ASSERT_EQ(solver.call(0), 0);
         }
         solver.matrix_number = 1;
@@ -159,7 +163,7 @@ TEST(Inverse, InPlaceUsesUpTheFactorUntilTheNextFactorization) {
 
 TEST(Inverse, IsRefusedWithoutAFactorOfTheWholeMatrixInMemory) {
     const struct {
-        Entries entries;
+        Settings entries;
         std::vector<int> phases;
         std::string reason;
     } cases[] = {
@@ -167,14 +171,14 @@ TEST(Inverse, IsRefusedWithoutAFactorOfTheWholeMatrixInMemory) {
         {{}, {11}, "Phase -22 needs a factor, and matrix_number 1 has none"},
         {{}, {12, 0}, "Phase -22 needs a factor, and matrix_number 1 has none"},
         {{}, {12, -22}, "Phase -22 has overwritten the factor of matrix_number 1; factorize again"},
-        {{{38, 3}}, {12}, "Phase -22 cannot invert a factor with a Schur block; analyse with iparam(38) 0"},
-        {{{4, -101}}, {12, 22}, "The factor of matrix_number 1 is of older values; factorize with iparam(4) 0"},
-        {{{50, 1}}, {12}, "Phase -22 cannot invert a factor out of core; analyse with iparam(50) 0"},
+        {{{SCHUR_SIZE, 3}}, {12}, "Phase -22 cannot invert a factor with a Schur block; analyse with iparam(38) 0"},
+        {{{KRYLOV, -101}}, {12, 22}, "The factor of matrix_number 1 is of older values; factorize with iparam(4) 0"},
+        {{{OUT_OF_CORE, 1}}, {12}, "Phase -22 cannot invert a factor out of core; analyse with iparam(50) 0"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &c - cases);
         Solver solver(grid(-2, 6, 6));
-        set(solver, c.entries);
+        solver.set(c.entries);
         for (int phase : c.phases) ASSERT_EQ(solver.call(phase), 0);
         expect_no_effect(solver, -1);
         solver.message_level = 1;
@@ -246,15 +250,15 @@ TEST(Inverse, ThatTinyPivotsHaveSpoiltIsAnError) {
         Solver solver(matrix);
         const InverseColumns columns(matrix, matrix.n);
         ASSERT_EQ(solver.call(12), 0);
-        EXPECT_EQ(solver.iparam(14) > 0, error_without > 0);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS) > 0, error_without > 0);
         const Problem spoilt = inverted(solver, -4);
         EXPECT_NE(spoilt.a, matrix.a);
         EXPECT_GT(columns.error_of(spoilt), 1e-6);
 
         if (error_without == 0) continue;
-        set(solver, {{10, 12}, {11, 1}, {13, 1}, {21, 1}});
+        solver.set({{PERTURBATION, 12}, {SCALING, 1}, {MATCHING, 1}, {PIVOTING, 1}});
         ASSERT_EQ(solver.call(12), 0);
-        EXPECT_EQ(solver.iparam(14), 0);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
         EXPECT_LT(columns.error_of(inverted(solver)), error_without);
     }
 }
@@ -269,10 +273,10 @@ TEST(Inverse, InSinglePrecisionIsTriedAtASmallerSpreadOfThePivots) {
                                  {-7, -8, -5, 5, -8, -3, -4, -9},
                                  {6, 6, 8, 9, 4, -4, -8, 4},
                                  {2, -2, -6, -3, 3, -9, 4, 4}}));
-    set(solver, {{29, 1}, {30, 1}});
+    solver.set({{SINGLE_PRECISION, 1}, {PANEL_WIDTH, 1}});
     keep_order(solver);
     ASSERT_EQ(solver.call(12), 0);
-    ASSERT_EQ(solver.iparam(14), 0);
+    ASSERT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
     const InverseColumns columns(solver.problem);
     const int error = solver.call(-22);
     const double deviation = columns.error_of(solver.problem);
@@ -286,7 +290,7 @@ TEST(Inverse, PassesItsTrialIfThePivotsAreOnlyOfManySizes) {
         solver.problem.a = other_values(solver.problem, 1);
         method.apply(solver);
         keep_order(solver);
-        solver.iparam(11) = 0;
+        solver.iparam(SCALING) = 0;
         ASSERT_EQ(solver.call(12), 0);
         EXPECT_LT(InverseColumns(solver.problem).error_of(inverted(solver)), method.single_precision ? 1e-4 : 1e-11);
     }
@@ -300,7 +304,7 @@ TEST(Inverse, ThatOverflowsIsAnError) {
 
 TEST(Inverse, ChangesNothingIfItsFilesCannotBeWritten) {
     Solver solver(grid(11, 12, 12));
-    solver.iparam(36) = 2;
+    solver.iparam(INVERSE_KEEPS_FACTOR) = 2;
     const Vector solution = solver.solve(13).x;
 
     std::filesystem::create_directory("veldris_inverse_U.dat");
@@ -323,7 +327,7 @@ TEST(Inverse, ChangesNothingIfItsFilesCannotBeWritten) {
 TEST(Inverse, HandlesInOneFolderGetTheirOwnFactorsBack) {
     const auto work = [](unsigned seed) {
         Solver solver(random_problem({-2}, 100, 2, seed));
-        solver.iparam(36) = 2;
+        solver.iparam(INVERSE_KEEPS_FACTOR) = 2;
         const Vector solution = solver.solve(13).x;
         for (int round = 0; round < 20; ++round) inverted(solver);
         EXPECT_EQ(solver.solve(33).x, solution);
@@ -340,7 +344,7 @@ TEST(Inverse, TellsItsTimesAtLevelOneOnly) {
                                   line("inverse factorization  \\(dom\\)") + line("inverse inversion           ");
     for (int type : {2, 6, 11}) {
         Solver solver(grid(type, 4, 4));
-        solver.iparam(36) = 1;
+        solver.iparam(INVERSE_KEEPS_FACTOR) = 1;
         ASSERT_EQ(solver.call(12), 0);
         solver.message_level = 1;
         EXPECT_THAT(output_of([&] { inverted(solver); }).out,

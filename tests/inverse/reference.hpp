@@ -56,7 +56,7 @@ public:
         Vector b(size_t((n_ - 1) / step_ + 1) * n_ * width_);
         for (int c = 0; c < n_; c += step_) b[place(c, c) * width_] = 1;
         Solver solver(problem);
-        set(solver, {{8, 2}, {10, 12}, {11, 1}, {13, 1}, {21, 1}});
+        solver.set({{REFINEMENT, 2}, {PERTURBATION, 12}, {SCALING, 1}, {MATCHING, 1}, {PIVOTING, 1}});
         if (problem.type == 1 || problem.type == 3) keep_order(solver);
         const Solver::Solution solution = solver.solve(13, b);
         EXPECT_LT(solution.backward_error, 1e-14);

@@ -11,7 +11,10 @@ using namespace harness;
 class Values {
 public:
     Values(Solver& solver, size_t count)
-        : width_(solver.problem.width()), single_(solver.iparam(29)), doubles_(count * width_, 7), floats_(count, 7) {}
+        : width_(solver.problem.width()),
+          single_(solver.iparam(SINGLE_PRECISION)),
+          doubles_(count * width_, 7),
+          floats_(count, 7) {}
 
     void* data() { return single_ ? static_cast<void*>(floats_.data()) : doubles_.data(); }
     Complex operator[](size_t k) const { return single_ ? Complex(floats_[k]) : value(doubles_, width_, k); }
@@ -32,7 +35,9 @@ struct Window {
 int add(Solver& solver, const Window& w, Values& block) {
     const double doubles[] = {2, -3};
     const float floats[] = {2, -3};
-    const auto scalar = [&](int k) { return solver.iparam(29) ? static_cast<const void*>(floats + k) : doubles + k; };
+    const auto scalar = [&](int k) {
+        return solver.iparam(SINGLE_PRECISION) ? static_cast<const void*>(floats + k) : doubles + k;
+    };
     int error = 99;
     veldris_add_schur(&w.top, &w.left, &w.bottom, &w.right, scalar(0), scalar(1), block.data(), &w.stride,
                       solver.handle, nullptr, &solver.matrix_number, nullptr, &error);
@@ -40,7 +45,7 @@ int add(Solver& solver, const Window& w, Values& block) {
 }
 
 void expect_rows(Solver& solver, const Dense& expected, double tolerance) {
-    const int order = int(expected.size()), entries = solver.iparam(39);
+    const int order = int(expected.size()), entries = solver.iparam(SCHUR_ENTRIES);
     Values values(solver, entries + 1);
     std::vector<int> starts(order + 1), columns(entries + 1, 7);
     veldris_get_schur(solver.handle, nullptr, &solver.matrix_number, nullptr, values.data(), starts.data(),
@@ -81,7 +86,7 @@ TEST(Schur, AgreesWithADenseElimination) {
             if (matching && method.type > 10) problem = with_rows_moved(problem, n - order);
             Solver solver(problem, 3);
             method.apply(solver);
-            set(solver, {{38, order}, {11, matching}, {13, matching}});
+            solver.set({{SCHUR_SIZE, order}, {SCALING, matching}, {MATCHING, matching}});
             ASSERT_EQ(solver.call(12), 0);
             const Dense expected = schur_complement(dense(problem), order);
             const double tolerance = method.single_precision ? 1e-4 : 1e-11;
@@ -98,7 +103,7 @@ TEST(Schur, ThatIsSparseCanBeCopiedButNotAdded) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", order " << order);
             Solver solver(random_problem({type}, 60, 1));
             std::iota(solver.perm.rbegin(), solver.perm.rend(), 1);
-            set(solver, {{38, order}, {5, type == 2}});
+            solver.set({{SCHUR_SIZE, order}, {USER_PERM, type == 2}});
             ASSERT_EQ(solver.call(12), 0);
             expect_rows(solver, schur_complement(dense(solver.problem), order), 1e-11);
 
@@ -107,7 +112,7 @@ TEST(Schur, ThatIsSparseCanBeCopiedButNotAdded) {
             std::snprintf(lines, sizeof lines,
                           " *** error: SC not full, use veldris_get_schurcomp\n"
                           " nnz_schur= %11d nr**2= %11d nr*(nr+1)/2= %11d\n",
-                          solver.iparam(39), order * order, order * (order + 1) / 2);
+                          solver.iparam(SCHUR_ENTRIES), order * order, order * (order + 1) / 2);
             EXPECT_EQ(output_of([&] { EXPECT_EQ(add(solver, {1, 1, 1, 1, 1}, block), 1); }).out, lines);
             EXPECT_EQ(block[0], block.unwritten());
         }
@@ -119,7 +124,7 @@ TEST(Schur, IsNotAddedWithoutABlockAWindowOrRoomForIt) {
     EXPECT_EQ(add(solver, {1, 1, 2, 2, 2}, block), -1);
     ASSERT_EQ(solver.call(12), 0);
     EXPECT_EQ(add(solver, {1, 1, 2, 2, 2}, block), 0);
-    solver.iparam(38) = 4;
+    solver.iparam(SCHUR_SIZE) = 4;
     ASSERT_EQ(solver.call(12), 0);
     EXPECT_EQ(add(solver, {2, 1, 1, 2, 2}, block), 0);
     EXPECT_EQ(add(solver, {1, 1, 2, 2, 1}, block), -1);

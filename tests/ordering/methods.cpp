@@ -14,14 +14,12 @@
 #include "support/graphs.hpp"
 
 using namespace graphs;
-using harness::Problem;
-using harness::Solver;
+using namespace harness;
 
 namespace {
 
-using Settings = std::map<int, int>;  // entries of iparam by number
-
-const Settings methods[] = {{{2, 0}}, {{2, 1}}, {{2, 2}}, {{2, 2}, {28, 1}}, {{2, 3}}, {{2, 4}}};
+const Settings methods[] = {{{ORDERING, 0}}, {{ORDERING, 1}}, {{ORDERING, 2}}, {{ORDERING, 2}, {PARALLEL_ORDERING, 1}},
+                            {{ORDERING, 3}}, {{ORDERING, 4}}};
 
 Settings operator+(Settings settings, const Settings& more) {
     for (auto [number, value] : more) settings[number] = value;
@@ -29,18 +27,14 @@ Settings operator+(Settings settings, const Settings& more) {
 }
 
 Settings with_metis_words(int method, const std::array<int, 7>& words) {
-    Settings settings{{2, method}, {55, 1}};
+    Settings settings{{ORDERING, method}, {METIS_OPTIONS, 1}};
     for (int number = 56; int word : words) settings[number++] = word;
     return settings;
 }
 
-void set(Solver& solver, const Settings& settings) {
-    for (auto [number, value] : settings) solver.iparam(number) = value;
-}
-
 std::vector<int> ordering_of(const Problem& problem, const Settings& settings, int threads = 1) {
     Solver solver(problem, threads);
-    set(solver, settings);
+    solver.set(settings);
     EXPECT_EQ(solver.call(11), 0);
     // Not by iparam(5), which the driver's defaults clear.
     veldris_perm(solver.handle, &problem.type, &problem.n, solver.perm.data(), nullptr);
@@ -52,7 +46,7 @@ void expect_solved(const Problem& problem, const Settings& settings, int threads
     SCOPED_TRACE(testing::Message() << "type " << problem.type << ", n " << problem.n << ", threads " << threads
                                     << ", iparam " << testing::PrintToString(settings));
     Solver solver(problem, threads);
-    set(solver, settings + Settings{{5, -1}});
+    solver.set(settings + Settings{{USER_PERM, -1}});
     const auto solution = solver.solve(13);
     EXPECT_EQ(solution.error, 0);
     EXPECT_LT(solution.backward_error, 1e-13);
@@ -64,7 +58,7 @@ TEST(Methods, EachSolvesEveryKindOfMatrix) {
         for (int threads : {1, 8}) {
             for (int type : {2, -2, -4, 1, 11, 13}) expect_solved(harness::grid(type, 15, 14, 9), method, threads);
             for (int type : {-2, -4, 6})
-                expect_solved(harness::grid(type, 45, 40), method + Settings{{13, 1}}, threads);
+                expect_solved(harness::grid(type, 45, 40), method + Settings{{MATCHING, 1}}, threads);
         }
 }
 
@@ -105,30 +99,31 @@ TEST(Methods, KeepTheFillLow) {
     for (const auto& [graph, millions] : cases) {
         const Problem problem = matrix_of(graph, 2);
         for (auto [method, most] : millions)
-            EXPECT_LE(factor_entries(graph, ordering_of(problem, {{2, method}}, 8)) * 1e-6, most)
+            EXPECT_LE(factor_entries(graph, ordering_of(problem, {{ORDERING, method}}, 8)) * 1e-6, most)
                 << "n " << graph.n << ", method " << method;
     }
 }
 
 TEST(Methods, SettingsChooseTheOrdering) {
-    const Settings random_matching = with_metis_words(2, {1, 1, 2, 0, 1, 0, 1}), parallel{{28, 1}}, metis5{{2, 3}};
+    const Settings random_matching = with_metis_words(2, {1, 1, 2, 0, 1, 0, 1}), parallel{{PARALLEL_ORDERING, 1}},
+                   metis5{{ORDERING, 3}};
     const struct {
         const char* what;
         Settings one, other;
         bool same;
     } cases[] = {
-        {"defaults replace the method", {{1, 0}, {2, 4}}, {{1, 0}, {2, 2}}, true},
-        {"narrow supernodes know no AMD", {{30, 1}, {2, 4}}, {{30, 1}, {2, 2}}, true},
-        {"AMD is not the minimum degree", {{2, 4}}, {{2, 0}}, false},
-        {"one part constrains nothing", {{2, 1}}, {{2, 0}}, true},
-        {"four parts do", {{2, 1}, {3, 4}}, {{2, 0}, {3, 4}}, false},
+        {"defaults replace the method", {{USE_ENTRIES, 0}, {ORDERING, 4}}, {{USE_ENTRIES, 0}, {ORDERING, 2}}, true},
+        {"narrow supernodes know no AMD", {{PANEL_WIDTH, 1}, {ORDERING, 4}}, {{PANEL_WIDTH, 1}, {ORDERING, 2}}, true},
+        {"AMD is not the minimum degree", {{ORDERING, 4}}, {{ORDERING, 0}}, false},
+        {"one part constrains nothing", {{ORDERING, 1}}, {{ORDERING, 0}}, true},
+        {"four parts do", {{ORDERING, 1}, {THREADS, 4}}, {{ORDERING, 0}, {THREADS, 4}}, false},
         {"method 3 is never parallel", metis5 + parallel, metis5, true},
-        {"options count", random_matching, {{2, 2}}, false},
-        {"but only if switched on", random_matching + Settings{{55, 0}}, {{2, 2}}, true},
+        {"options count", random_matching, {{ORDERING, 2}}, false},
+        {"but only if switched on", random_matching + Settings{{METIS_OPTIONS, 0}}, {{ORDERING, 2}}, true},
         {"and not in parallel", random_matching + parallel, parallel, true},
         {"method 3 always takes them", random_matching + metis5 + parallel, metis5, false},
         {"zeros are defaults", with_metis_words(3, {}), metis5, true},
-        {"more domains, same tree", metis5 + Settings{{3, 8}}, metis5, true},
+        {"more domains, same tree", metis5 + Settings{{THREADS, 8}}, metis5, true},
     };
     const Lists graph = mesh(60, 50);
     const Problem problem = matrix_of(graph, 2);
@@ -153,9 +148,10 @@ TEST(Methods, TakeAnyMetisOptionsInSilence) {
 }
 
 TEST(Methods, UnknownOnesAreRefused) {
-    for (const Settings& settings : {Settings{{2, 5}}, Settings{{2, -1}}, Settings{{2, 7}, {30, 64}}}) {
+    for (const Settings& settings :
+         {Settings{{ORDERING, 5}}, Settings{{ORDERING, -1}}, Settings{{ORDERING, 7}, {PANEL_WIDTH, 64}}}) {
         Solver solver(harness::grid(2, 5, 5));
-        set(solver, settings);
+        solver.set(settings);
         EXPECT_EQ(solver.call(11), -7) << testing::PrintToString(settings);
     }
 }
@@ -165,7 +161,7 @@ TEST(Methods, SurviveAPatternThatIsNotAsSymmetricAsDeclared) {
     std::erase_if(entries, [](const harness::Entry& e) { return e.column < e.row && e.row % 3 == 0; });
     for (const Settings& method : methods) {
         Solver solver(harness::from_entries(1, 900, entries), 4);
-        set(solver, method);
+        solver.set(method);
         const auto solution = solver.solve(13);
         if (solution.error == 0) {
             EXPECT_LT(solution.backward_error, 1e-13);
@@ -180,7 +176,7 @@ TEST(Constraints, TheCallersPermutationIsUsedOrRefused) {
     for (int type : {2, -2, 1, 11})
         for (int threads : {1, 8}) {
             Solver solver(harness::grid(type, 20, 20), threads);
-            solver.iparam(5) = 1;
+            solver.iparam(USER_PERM) = 1;
             for (int bad : {given[0], 0, 401}) {
                 solver.perm = given;
                 solver.perm[17] = bad;
@@ -191,7 +187,7 @@ TEST(Constraints, TheCallersPermutationIsUsedOrRefused) {
             EXPECT_EQ(solution.error, 0);
             EXPECT_LT(solution.backward_error, 1e-13);
             EXPECT_EQ(solver.perm, given);
-            EXPECT_GE(solver.iparam(18), entries);  // twice what any method leaves
+            EXPECT_GE(solver.iparam(FACTOR_ENTRIES), entries);  // twice what any method leaves
         }
 }
 
@@ -200,11 +196,12 @@ TEST(Constraints, MarkedVerticesAndThenTheSchurBlockComeLast) {
     const std::vector<int> marked{0, 77, 1000, 1900};
     for (const Settings& method : methods)
         for (const Settings& constraint :
-             {Settings{{31, 1}, {38, 0}}, Settings{{31, 0}, {38, 25}}, Settings{{31, 1}, {38, 25}},
-              Settings{{31, 0}, {38, 25}, {51, 2}, {52, 2}}}) {
+             {Settings{{PARTIAL_SOLVE, 1}, {SCHUR_SIZE, 0}}, Settings{{PARTIAL_SOLVE, 0}, {SCHUR_SIZE, 25}},
+              Settings{{PARTIAL_SOLVE, 1}, {SCHUR_SIZE, 25}},
+              Settings{{PARTIAL_SOLVE, 0}, {SCHUR_SIZE, 25}, {TWO_LEVEL, 2}, {NODES, 2}}}) {
             SCOPED_TRACE(testing::PrintToString(method + constraint));
             Solver solver(harness::grid(-2, 50, 40), constraint.contains(51) ? 2 : 8);
-            set(solver, method + constraint + Settings{{5, -1}});
+            solver.set(method + constraint + Settings{{USER_PERM, -1}});
             for (int v : marked) solver.perm[v] = 1;
             ASSERT_EQ(solver.call(11), 0);
             ASSERT_TRUE(is_permutation(solver.perm, 1));
@@ -270,7 +267,7 @@ TEST(HostProgram, OutlivesALackOfMemory) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     auto analyse = [](const Settings& method) {
         Solver solver(harness::grid(2, 200, 200));
-        set(solver, method);
+        solver.set(method);
         exit_when_memory_suffices(-2, 0, [&] { return solver.call(11); });
     };
     for (const Settings& method : methods)

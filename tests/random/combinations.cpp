@@ -55,30 +55,30 @@ Problem dominant_matrix(Dice& dice, int type, int n, const Edges& edges, int& ne
 }
 
 void choose_analysis_settings(Dice& dice, Solver& solver) {
-    solver.iparam(2) = dice.below(5);
-    solver.iparam(28) = dice.below(2);
-    solver.iparam(11) = dice.below(2);
-    solver.iparam(13) = dice.among({0, 0, 1, 1, 2, 3, 4});
-    solver.iparam(30) = dice.among({0, 0, 0, 1, 2, 7, 200});
-    solver.iparam(53) = dice.among({0, 0, 0, 2, 3});
-    solver.iparam(54) = dice.among({0, 0, 0, 1, 4});
-    solver.iparam(50) = dice.among({0, 0, 0, 0, 1, 3});
-    solver.iparam(51) = dice.among({0, 0, 1});
-    solver.iparam(52) = dice.among({1, 2, 3});
-    solver.iparam(5) = dice.among({0, 0, 0, 0, -1, 1});
+    solver.iparam(ORDERING) = dice.below(5);
+    solver.iparam(PARALLEL_ORDERING) = dice.below(2);
+    solver.iparam(SCALING) = dice.below(2);
+    solver.iparam(MATCHING) = dice.among({0, 0, 1, 1, 2, 3, 4});
+    solver.iparam(PANEL_WIDTH) = dice.among({0, 0, 0, 1, 2, 7, 200});
+    solver.iparam(BLOCK_SIZE) = dice.among({0, 0, 0, 2, 3});
+    solver.iparam(DENSE_COLUMNS) = dice.among({0, 0, 0, 1, 4});
+    solver.iparam(OUT_OF_CORE) = dice.among({0, 0, 0, 0, 1, 3});
+    solver.iparam(TWO_LEVEL) = dice.among({0, 0, 1});
+    solver.iparam(NODES) = dice.among({1, 2, 3});
+    solver.iparam(USER_PERM) = dice.among({0, 0, 0, 0, -1, 1});
     solver.perm = dice.shuffle(solver.problem.n);
     for (int& index : solver.perm) ++index;
 }
 
 void choose_numerical_settings(Dice& dice, Solver& solver) {
-    solver.iparam(3) = dice.among({1, 2, 3, 8});
-    solver.iparam(21) = dice.below(solver.problem.type == -2 || solver.problem.type == 11 ? 4 : 2);
-    solver.iparam(29) = dice.one_in(4);
-    solver.iparam(8) = solver.iparam(29) ? 6 : dice.among({0, 0, 2, -2});
-    solver.iparam(12) = dice.below(2);
-    solver.iparam(6) = dice.one_in(4);
-    solver.iparam(24) = dice.below(2);
-    solver.iparam(33) = dice.below(2);
+    solver.iparam(THREADS) = dice.among({1, 2, 3, 8});
+    solver.iparam(PIVOTING) = dice.below(solver.problem.type == -2 || solver.problem.type == 11 ? 4 : 2);
+    solver.iparam(SINGLE_PRECISION) = dice.one_in(4);
+    solver.iparam(REFINEMENT) = solver.iparam(SINGLE_PRECISION) ? 6 : dice.among({0, 0, 2, -2});
+    solver.iparam(TRANSPOSED) = dice.below(2);
+    solver.iparam(SOLUTION_IN_B) = dice.one_in(4);
+    solver.iparam(PARALLEL_FACTORIZATION) = dice.below(2);
+    solver.iparam(DETERMINANT) = dice.below(2);
 }
 
 void try_seed(unsigned seed) {
@@ -97,13 +97,13 @@ void try_seed(unsigned seed) {
         const auto solution = solver.solve(23, b);
         ASSERT_EQ(solution.error, 0);
         EXPECT_LT(solution.backward_error, 1e-13);
-        EXPECT_EQ(solver.iparam(14), 0);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
         if (type == -2) {
-            EXPECT_EQ(solver.iparam(23), negative);
-            EXPECT_EQ(solver.iparam(22), n - negative);
+            EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), negative);
+            EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), n - negative);
         }
-        solver.iparam(3) = dice.among({1, 4, 7});
-        EXPECT_TRUE(solver.solve(23, b).x == solution.x) << "other bits on " << solver.iparam(3) << " threads";
+        solver.iparam(THREADS) = dice.among({1, 4, 7});
+        EXPECT_TRUE(solver.solve(23, b).x == solution.x) << "other bits on " << solver.iparam(THREADS) << " threads";
         solver.problem.a = dominant_matrix(dice, type, n, edges, negative).a;
     }
 }

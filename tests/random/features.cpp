@@ -80,19 +80,19 @@ public:
     Trial(Dice& dice, int type, int groups, int size, bool bunch_kaufman)
         : dice_(dice), solver_(crossed_matrix(dice, type, groups, size, bunch_kaufman)), n_(groups * size) {
         solver_.max_fac_store = 2;
-        solver_.iparam(2) = dice.below(5);  // no separator cuts a group
-        solver_.iparam(53) = size;
-        solver_.iparam(11) = dice.below(2);
-        solver_.iparam(13) = dice.below(3);
-        solver_.iparam(21) = bunch_kaufman;
-        solver_.iparam(29) = dice.one_in(4);
-        solver_.iparam(33) = 1;
-        solver_.iparam(38) = dice.one_in(2) ? size * dice.below(groups) : 0;
-        leading_ = n_ - solver_.iparam(38);
-        solver_.iparam(31) = has_marks_ = dice.one_in(2);
+        solver_.iparam(ORDERING) = dice.below(5);  // no separator cuts a group
+        solver_.iparam(BLOCK_SIZE) = size;
+        solver_.iparam(SCALING) = dice.below(2);
+        solver_.iparam(MATCHING) = dice.below(3);
+        solver_.iparam(PIVOTING) = bunch_kaufman;
+        solver_.iparam(SINGLE_PRECISION) = dice.one_in(4);
+        solver_.iparam(DETERMINANT) = 1;
+        solver_.iparam(SCHUR_SIZE) = dice.one_in(2) ? size * dice.below(groups) : 0;
+        leading_ = n_ - solver_.iparam(SCHUR_SIZE);
+        solver_.iparam(PARTIAL_SOLVE) = has_marks_ = dice.one_in(2);
         for (int i = 0; i < n_ && has_marks_; ++i)
             solver_.perm[i] = leading_ < n_ ? i >= leading_ : i % size ? solver_.perm[i - 1] : i == 0 || dice.one_in(3);
-        tolerance_ = solver_.iparam(29) ? 1e-5 : 1e-13;
+        tolerance_ = solver_.iparam(SINGLE_PRECISION) ? 1e-5 : 1e-13;
     }
 
     void run() {
@@ -117,25 +117,26 @@ private:
             p.a[k * p.width()] *= 1.25;
             p.ja[p.entries() + k] = 1;
         }
-        solver_.iparam(3) = dice_.among({1, 3, 8});
-        solver_.iparam(41) = !dice_.one_in(3);
+        solver_.iparam(THREADS) = dice_.among({1, 3, 8});
+        solver_.iparam(CHANGED_VALUES) = !dice_.one_in(3);
         ASSERT_EQ(solver_.call(22), 0);
         std::fill(p.ja.begin() + p.entries(), p.ja.end(), 0);
-        EXPECT_EQ(solver_.iparam(14), 0);
+        EXPECT_EQ(solver_.iparam(PERTURBED_PIVOTS), 0);
         const Complex expected = Reference(p, leading_, false).log_determinant;
-        EXPECT_NEAR(solver_.dparam(33), expected.real(), 10 * n_ * tolerance_);
+        EXPECT_NEAR(solver_.dparam(LOG_DETERMINANT), expected.real(), 10 * n_ * tolerance_);
         if (p.width() == 1 || p.hermitian()) return;
-        EXPECT_NEAR(std::remainder(solver_.dparam(32) - expected.imag(), 2 * std::numbers::pi), 0, n_ * tolerance_);
+        EXPECT_NEAR(std::remainder(solver_.dparam(DETERMINANT_PHASE) - expected.imag(), 2 * std::numbers::pi), 0,
+                    n_ * tolerance_);
     }
 
     void solve() {
         const Problem& p = solver_.problem;
         const std::vector<int> chains[] = {{0}, {0}, {1, 2}, {-1, -2, -3}}, &stages = chains[dice_.below(4)];
         const int partial = has_marks_ ? dice_.below(3) : 0, columns = dice_.among({1, 1, 3, 9, 20});
-        solver_.iparam(31) = partial;
-        solver_.iparam(12) = dice_.below(2);
-        solver_.iparam(3) = dice_.among({1, 3, 8});
-        const Reference reference(p, leading_, solver_.iparam(12) && !p.triangular());
+        solver_.iparam(PARTIAL_SOLVE) = partial;
+        solver_.iparam(TRANSPOSED) = dice_.below(2);
+        solver_.iparam(THREADS) = dice_.among({1, 3, 8});
+        const Reference reference(p, leading_, solver_.iparam(TRANSPOSED) && !p.triangular());
         const bool condenses = stages.size() > 1 && (p.type < 0 || p.type == 6);
         const auto counts = [&](int i) { return partial == 0 || solver_.perm[i]; };
 
@@ -152,7 +153,7 @@ private:
                 }
         }
         for (int stage : stages) {
-            solver_.iparam(26) = stage;
+            solver_.iparam(STAGE) = stage;
             ASSERT_EQ(solver_.call(33, x.data(), x.data(), columns), 0);
         }
         for (size_t k = 0; k < x.size(); ++k) {

@@ -32,22 +32,22 @@ TEST(Refinement, MendsTheFactorOfANearbyMatrixAtAnyScale) {
                 Solver solver(grid(type, 7, 6, 5));
                 ASSERT_EQ(solver.call(12), 0);
                 change_diagonal(solver.problem, 1e-3);
-                solver.iparam(8) = steps;
-                solver.iparam(12) = steps < 0;
+                solver.iparam(REFINEMENT) = steps;
+                solver.iparam(TRANSPOSED) = steps < 0;
                 Vector b = random_vector(solver.problem, 2);
                 scale(b, size);
                 const auto solution = solver.solve(33, b);
                 EXPECT_EQ(solution.error, 0);
                 EXPECT_LT(solution.backward_error, 1e-15);
-                EXPECT_THAT(solver.iparam(7), testing::AllOf(testing::Gt(3), testing::Lt(15)));
-                EXPECT_THAT(solver.dparam(34), testing::AllOf(testing::Gt(0), testing::Lt(1e-14)));
+                EXPECT_THAT(solver.iparam(REFINEMENT_STEPS), testing::AllOf(testing::Gt(3), testing::Lt(15)));
+                EXPECT_THAT(solver.dparam(RELATIVE_RESIDUAL), testing::AllOf(testing::Gt(0), testing::Lt(1e-14)));
             }
 }
 
 TEST(Refinement, ReportsWhatItCannotMend) {
     Solver solver(grid(11, 8, 8));
     ASSERT_EQ(solver.call(12), 0);
-    solver.iparam(8) = 10;
+    solver.iparam(REFINEMENT) = 10;
 
     Vector b = random_vector(solver.problem);
     b[3] = NAN;
@@ -55,29 +55,29 @@ TEST(Refinement, ReportsWhatItCannotMend) {
 
     scale(solver.problem.a, 4);  // every step triples the error
     for (int steps : {1, 2, -3, 10}) {
-        solver.iparam(8) = steps;
+        solver.iparam(REFINEMENT) = steps;
         EXPECT_EQ(solver.solve(33).error, -4) << steps << " steps";
     }
 
     scale(solver.problem.a, 0.25);
     EXPECT_EQ(solver.solve(33, Vector(b.size())).error, 0);
-    EXPECT_EQ(solver.dparam(34), 0);
+    EXPECT_EQ(solver.dparam(RELATIVE_RESIDUAL), 0);
 }
 
 TEST(Refinement, FailsWhenItStallsFarFromAnySolution) {
     // Without scaling every pivot is replaced by one that is far too large: x stays near 0, and no step changes that.
     Solver tiny(from_rows(11, {{2e-20, 1e-20}, {1e-20, 3e-20}}));
-    tiny.iparam(11) = tiny.iparam(13) = 0;
+    tiny.iparam(SCALING) = tiny.iparam(MATCHING) = 0;
     ASSERT_EQ(tiny.call(12), 0);
     for (int steps : {0, 1, 3, -3}) {
-        tiny.iparam(8) = steps;
+        tiny.iparam(REFINEMENT) = steps;
         EXPECT_EQ(tiny.solve(33).error, -4) << steps << " steps";
     }
 
     Solver solver(grid(11, 8, 8));
     ASSERT_EQ(solver.call(12), 0);
     scale(solver.problem.a, 2);  // x goes back and forth between 0 and twice the solution
-    solver.iparam(8) = 2;
+    solver.iparam(REFINEMENT) = 2;
     EXPECT_EQ(solver.solve(33).error, -4);
 }
 
@@ -86,8 +86,8 @@ TEST(Refinement, AutomaticStepsLeaveASystemWithoutSolutionToTheCaller) {
     for (int type : {-2, 11}) {
         Solver solver(from_rows(type, {{1, 1}, {1, 1}}));
         EXPECT_EQ(solver.solve(13, {1, -1}).error, 0);
-        EXPECT_EQ(solver.iparam(14), 1);
-        EXPECT_GT(solver.dparam(34), 1);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 1);
+        EXPECT_GT(solver.dparam(RELATIVE_RESIDUAL), 1);
     }
 }
 
@@ -99,12 +99,12 @@ TEST(Refinement, SameBitsForEveryNumberOfThreads) {
         Solver solver(grid(c.type, 300, 230), 4);
         ASSERT_EQ(solver.call(12), 0);
         change_diagonal(solver.problem, 1e-4);
-        solver.iparam(4) = c.iteration;
-        solver.iparam(8) = 8;
-        solver.iparam(12) = c.transposed;
+        solver.iparam(KRYLOV) = c.iteration;
+        solver.iparam(REFINEMENT) = 8;
+        solver.iparam(TRANSPOSED) = c.transposed;
         const auto parallel = solver.solve(33);
         EXPECT_LT(parallel.backward_error, 1e-13);
-        solver.iparam(3) = 1;
+        solver.iparam(THREADS) = 1;
         EXPECT_TRUE(solver.solve(33).x == parallel.x);
     }
 }
@@ -116,7 +116,7 @@ TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "type " << c.type << ", method " << c.method);
         Solver solver(grid(c.type, 9, 8, 7));
-        solver.iparam(4) = c.method;
+        solver.iparam(KRYLOV) = c.method;
         Vector b = random_vector(solver.problem, 3);
         const size_t length = b.size() / 3;
         std::fill_n(b.begin(), length, 0.);
@@ -124,13 +124,13 @@ TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
         const auto fresh = solver.solve(13, b);
         EXPECT_EQ(fresh.error, 0);
         EXPECT_LT(fresh.backward_error, 1e-14);
-        EXPECT_EQ(solver.iparam(20), c.method == cg ? 2 : 1);
+        EXPECT_EQ(solver.iparam(DIAGNOSTIC), c.method == cg ? 2 : 1);
 
         change_diagonal(solver.problem, 0.1);
         const auto kept = solver.solve(23, b);
         EXPECT_EQ(kept.error, 0);
         EXPECT_LT(kept.backward_error, 1e-11);
-        EXPECT_GT(solver.iparam(20), 2);
+        EXPECT_GT(solver.iparam(DIAGNOSTIC), 2);
         EXPECT_EQ(Vector(kept.x.begin(), kept.x.begin() + length), Vector(length));
     }
 }
@@ -139,8 +139,8 @@ TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
 // The solve of so many columns takes far longer than the factorization.
 TEST(Iteration, FactorOfThePresentValuesGetsAllTheStepsItNeeds) {
     Solver solver(grid(11, 16, 16));
-    solver.iparam(29) = 1;
-    solver.iparam(4) = 101;
+    solver.iparam(SINGLE_PRECISION) = 1;
+    solver.iparam(KRYLOV) = 101;
     for (int phase : {13, 33}) {
         const auto solution = solver.solve(phase, random_vector(solver.problem, 1024));
         EXPECT_EQ(solution.error, 0);
@@ -151,7 +151,7 @@ TEST(Iteration, FactorOfThePresentValuesGetsAllTheStepsItNeeds) {
 TEST(Iteration, ExactStepIsNoBreakdown) {
     for (int method : {cg, cgs}) {
         Solver solver(from_rows(2, {{4, 2}, {2, 5}}));
-        solver.iparam(4) = method;
+        solver.iparam(KRYLOV) = method;
         ASSERT_EQ(solver.call(12), 0);
         scale(solver.problem.a, 2);
         const auto solution = solver.solve(33, {12, 14});
@@ -169,7 +169,7 @@ TEST(Iteration, FactorOfAVeryDifferentMatrixGivesNoFalseSuccess) {
             const Vector values = solver.problem.a;
             std::fill_n(&solver.problem.a[1], solver.problem.ia[1] - 2, 0.);
             solver.problem.a[0] *= factor;
-            solver.iparam(4) = method;
+            solver.iparam(KRYLOV) = method;
             ASSERT_EQ(solver.call(12), 0);
             solver.problem.a = values;
             change_diagonal(solver.problem, 0.5);
@@ -186,12 +186,12 @@ TEST(Iteration, FailureIsAnErrorAndTheNextCallFactorizes) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "type " << c.type << ", method " << c.method);
         Solver solver(grid(c.type, 9, 8));
-        solver.iparam(4) = c.method;
+        solver.iparam(KRYLOV) = c.method;
         ASSERT_EQ(solver.call(12), 0);
         scale(solver.problem.a, c.factor);
         change_diagonal(solver.problem, 0.5);
         EXPECT_EQ(solver.solve(33).error, -4);
-        EXPECT_LT(solver.iparam(20), 0);
+        EXPECT_LT(solver.iparam(DIAGNOSTIC), 0);
         const auto again = solver.solve(23);
         EXPECT_EQ(again.error, 0);
         EXPECT_LT(again.backward_error, 1e-14);
@@ -200,9 +200,9 @@ TEST(Iteration, FailureIsAnErrorAndTheNextCallFactorizes) {
 
 TEST(Iteration, ComplexValuesHaveNoConjugateGradients) {
     Solver solver(grid(4, 4, 4));
-    solver.iparam(4) = cg;
+    solver.iparam(KRYLOV) = cg;
     EXPECT_EQ(solver.solve(13).error, -4);
-    EXPECT_EQ(solver.iparam(20), -999990);
+    EXPECT_EQ(solver.iparam(DIAGNOSTIC), -999990);
 }
 
 TEST(Iteration, PrintsItsSteps) {
@@ -218,8 +218,8 @@ TEST(Iteration, PrintsItsSteps) {
     };
     for (const auto& c : cases) {
         Solver solver(grid(c.type, 5, 5));
-        solver.iparam(4) = c.iteration;
-        solver.iparam(8) = c.steps;
+        solver.iparam(KRYLOV) = c.iteration;
+        solver.iparam(REFINEMENT) = c.steps;
         ASSERT_EQ(solver.call(12), 0);
         change_diagonal(solver.problem, 0.01);
         solver.message_level = 1;

@@ -8,8 +8,8 @@ namespace harness {
 
 struct IterativeSolver : Solver {
     explicit IterativeSolver(Problem p, int threads = 1) : Solver(std::move(p), threads, VELDRIS_ITERATIVE) {
-        dparam(3) = 50;
-        dparam(8) = 5;  // delays pivots, so that there is a coarse level
+        dparam(COARSE_SIZE) = 50;
+        dparam(INVERSE_BOUND) = 5;  // delays pivots, so that there is a coarse level
     }
 
     // Both control arrays, without the results.
@@ -33,10 +33,11 @@ inline testing::AssertionResult converges(Solver& solver, int phase) {
     const Vector b = random_vector(solver.problem);
     const auto solution = solver.solve(phase, b);
     const double residual = relative_residual(solver.problem, solution.x, b);
-    if (solution.error == 0 && residual <= solver.dparam(2) && std::abs(residual - solver.dparam(34)) < 1e-13)
+    if (solution.error == 0 && residual <= solver.dparam(TOLERANCE) &&
+        std::abs(residual - solver.dparam(RELATIVE_RESIDUAL)) < 1e-13)
         return testing::AssertionSuccess();
     return testing::AssertionFailure() << "phase " << phase << ": error " << solution.error << ", residual " << residual
-                                       << ", reported " << solver.dparam(34);
+                                       << ", reported " << solver.dparam(RELATIVE_RESIDUAL);
 }
 
 }  // namespace harness

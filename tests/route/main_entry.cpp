@@ -17,20 +17,27 @@ TEST(IterativeRoute, SolvesEachTypeByEachMethodAndWritesOnlyResults) {
         for (int method : {0, 1, 2, 7}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", method " << method);
             IterativeSolver solver(mesh(type));
-            solver.iparam(42) = method;
+            solver.iparam(KRYLOV_METHOD) = method;
             // What the coarse level must not get to see.
-            set(solver, {{4, 61}, {5, 1}, {26, 1}, {31, 2}, {38, 20}, {40, 1}, {41, 1}, {53, 3}});
-            solver.iparam(14) = solver.iparam(22) = -9;
+            solver.set({{KRYLOV, 61},
+                        {USER_PERM, 1},
+                        {STAGE, 1},
+                        {PARTIAL_SOLVE, 2},
+                        {SCHUR_SIZE, 20},
+                        {RETURN_ORDER, 1},
+                        {CHANGED_VALUES, 1},
+                        {BLOCK_SIZE, 3}});
+            solver.iparam(PERTURBED_PIVOTS) = solver.iparam(POSITIVE_EIGENVALUES) = -9;
             const auto before = solver.settings();
             if (type == 6 && (method == 1 || method == 2)) {
                 EXPECT_EQ(solver.solve(13).error, -7);
                 continue;
             }
             EXPECT_TRUE(converges(solver, 13));
-            EXPECT_THAT(solver.dparam(35), testing::AllOf(testing::Gt(0), testing::Lt(40)));
-            EXPECT_GT(solver.iparam(18), solver.problem.n);
-            EXPECT_EQ(solver.iparam(14), 0);
-            EXPECT_EQ(solver.iparam(22), type == 2 || type == -2 ? solver.problem.n : 0);
+            EXPECT_THAT(solver.dparam(ITERATIONS), testing::AllOf(testing::Gt(0), testing::Lt(40)));
+            EXPECT_GT(solver.iparam(FACTOR_ENTRIES), solver.problem.n);
+            EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
+            EXPECT_EQ(solver.iparam(POSITIVE_EIGENVALUES), type == 2 || type == -2 ? solver.problem.n : 0);
             EXPECT_EQ(solver.settings(), before);
         }
 }
@@ -72,10 +79,10 @@ TEST(IterativeRoute, AllSequencesGiveTheSameBitsAndOnlyReadTheirInput) {
 TEST(IterativeRoute, ANewFactorizationFitsValuesOfAnotherSize) {
     IterativeSolver solver(mesh(-2));
     ASSERT_TRUE(converges(solver, 13));
-    const double steps = solver.dparam(35);
+    const double steps = solver.dparam(ITERATIONS);
     for (double& value : solver.problem.a) value /= 1024;
     EXPECT_TRUE(converges(solver, 23));
-    EXPECT_NEAR(solver.dparam(35), steps, 2);
+    EXPECT_NEAR(solver.dparam(ITERATIONS), steps, 2);
 
     solver.problem = mesh(-2, 9);
     EXPECT_EQ(solver.solve(33).error, -7);
@@ -93,17 +100,17 @@ TEST(IterativeRoute, TakesSeveralColumnsAndAnyStart) {
         const size_t length = b.size() / 3;
         std::fill_n(&b[length], length, 0);
         Vector given = b, x(b.size(), NAN), in_place = b;
-        solver.iparam(6) = 1;
+        solver.iparam(SOLUTION_IN_B) = 1;
         ASSERT_EQ(solver.call(13, given.data(), x.data(), 3), 0);
-        EXPECT_LE(relative_residual(solver.problem, x, b), solver.dparam(34));
+        EXPECT_LE(relative_residual(solver.problem, x, b), solver.dparam(RELATIVE_RESIDUAL));
         EXPECT_EQ(Vector(&x[length], &x[2 * length]), Vector(length, 0));
         EXPECT_EQ(given, x);
-        const double steps = solver.dparam(35);
+        const double steps = solver.dparam(ITERATIONS);
 
         ASSERT_EQ(solver.call(33, in_place.data(), in_place.data(), 3), 0);
         EXPECT_LT(relative_residual(solver.problem, in_place, b), 1e-6);
         ASSERT_EQ(solver.call(33, b.data(), x.data()), 0);  // from the solution
-        EXPECT_LT(solver.dparam(35), steps / 2);
+        EXPECT_LT(solver.dparam(ITERATIONS), steps / 2);
     }
 }
 
@@ -112,15 +119,15 @@ TEST(IterativeRoute, AFailureHasItsCodeAndLeavesTheBestIterate) {
         for (int method : {0, 1, 2}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", method " << method);
             IterativeSolver solver(mesh(type));
-            solver.iparam(42) = method;
-            solver.dparam(1) = 2;
+            solver.iparam(KRYLOV_METHOD) = method;
+            solver.dparam(ITERATION_LIMIT) = 2;
             const Vector b = random_vector(solver.problem);
             const auto solution = solver.solve(13, b);
             EXPECT_EQ(solution.error, VELDRIS_ERROR_STEP_LIMIT);
-            EXPECT_NEAR(solver.dparam(34), relative_residual(solver.problem, solution.x, b), 1e-12);
-            EXPECT_LT(solver.dparam(34), 0.5);
+            EXPECT_NEAR(solver.dparam(RELATIVE_RESIDUAL), relative_residual(solver.problem, solution.x, b), 1e-12);
+            EXPECT_LT(solver.dparam(RELATIVE_RESIDUAL), 0.5);
 
-            solver.dparam(1) = 1e300;
+            solver.dparam(ITERATION_LIMIT) = 1e300;
             EXPECT_THAT(solver.solve(33, Vector(b.size(), NAN)).error, testing::Lt(-100));
             EXPECT_TRUE(converges(solver, 33));
         }
@@ -132,7 +139,7 @@ TEST(IterativeRoute, ASystemWithoutSolutionIsAFailure) {
     const Vector b{0, -1, -1};
     const auto solution = solver.solve(13, b);
     EXPECT_LT(solution.error, 0);
-    EXPECT_GT(solver.dparam(34), 0.1);
+    EXPECT_GT(solver.dparam(RELATIVE_RESIDUAL), 0.1);
 }
 
 TEST(IterativeRoute, WhoAsksForAnEarlyEndGetsNoError) {
@@ -140,10 +147,10 @@ TEST(IterativeRoute, WhoAsksForAnEarlyEndGetsNoError) {
     SetIpoptCallbackFunction([](int, double*, double*, int step, double, double) { return int(step == 1); });
     EXPECT_EQ(solver.solve(13).error, 0);
     SetIpoptCallbackFunction(nullptr);
-    EXPECT_EQ(solver.dparam(35), 1);
-    solver.dparam(1) = 0;
+    EXPECT_EQ(solver.dparam(ITERATIONS), 1);
+    solver.dparam(ITERATION_LIMIT) = 0;
     EXPECT_EQ(solver.solve(33).error, 0);
-    EXPECT_GT(solver.dparam(34), 1e-6);
+    EXPECT_GT(solver.dparam(RELATIVE_RESIDUAL), 1e-6);
 }
 
 TEST(IterativeRoute, WrongInputIsAnErrorAndACorrectedCallWorks) {
@@ -155,8 +162,8 @@ TEST(IterativeRoute, WrongInputIsAnErrorAndACorrectedCallWorks) {
                  {[](Solver& s) { s.problem.ia[0] = 0; }, -1, "not ge 1"},
                  {[](Solver& s) { s.problem.type = 13; }, -1, "matrix_type 13"},
                  {[](Solver& s) { s.problem.type = -2; }, -1, "upper triangular"},
-                 {[](Solver& s) { s.iparam(12) = 1; }, -1, "iparam(12) 1"},
-                 {[](Solver& s) { s.dparam(7) = NAN; }, -1, "dparam(7)"},
+                 {[](Solver& s) { s.iparam(TRANSPOSED) = 1; }, -1, "iparam(12) 1"},
+                 {[](Solver& s) { s.dparam(FILL) = NAN; }, -1, "dparam(7)"},
                  {[](Solver& s) { s.problem.a[7] = NAN; }, -4, "preconditioner failed"}};
     for (const auto& c : cases)
         for (int level : {0, 1}) {
@@ -172,8 +179,8 @@ TEST(IterativeRoute, WrongInputIsAnErrorAndACorrectedCallWorks) {
             EXPECT_TRUE(level ? output.err.find(c.told) != std::string::npos : output.err.empty()) << output.err;
 
             solver.problem = mesh(11, 5);
-            solver.iparam(12) = 0;
-            solver.dparam(7) = 1e300;
+            solver.iparam(TRANSPOSED) = 0;
+            solver.dparam(FILL) = 1e300;
             EXPECT_TRUE(converges(solver, 23));
             EXPECT_EQ(std::filesystem::exists("veldris-ml.out"), level > 0);
         }
@@ -182,9 +189,9 @@ TEST(IterativeRoute, WrongInputIsAnErrorAndACorrectedCallWorks) {
 TEST(IterativeRoute, TheExpectedInertiaReplacesOneThatIsNearIt) {
     IterativeSolver solver(grid(-2, 100, 90));  // 3000 negative eigenvalues
     for (auto [expected, reported] : {std::pair{3003, 3003}, {3004, 3000}, {2999, 2999}, {2998, 3000}}) {
-        solver.iparam(48) = expected;
+        solver.iparam(EXPECTED_NEGATIVE) = expected;
         ASSERT_EQ(solver.call(22), 0);
-        EXPECT_EQ(solver.iparam(23), reported);
+        EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), reported);
     }
 }
 
@@ -192,13 +199,14 @@ TEST(IterativeRoute, TheLogTellsOfTheSameSolveAsASilentCall) {
     IterativeSolver solver(grid(-2, 12, 10));  // 40 negative eigenvalues
     const Vector silent = solver.solve(13).x;
     solver.message_level = 1;
-    solver.iparam(48) = 7;
+    solver.iparam(EXPECTED_NEGATIVE) = 7;
     EXPECT_EQ(solver.solve(13).x, silent);
 
     std::ifstream file("veldris-ml.out");
     const std::string log(std::istreambuf_iterator<char>(file), {});
     char residual[64];
-    std::snprintf(residual, sizeof residual, "Residual against original matrix:  %e\n", solver.dparam(34));
+    std::snprintf(residual, sizeof residual, "Residual against original matrix:  %e\n",
+                  solver.dparam(RELATIVE_RESIDUAL));
     for (const char* line : {"Eigenvalue distribution: Dimension 120 Neg. 7 Comp. 40 Returned 40\n",
                              "MaxItersNoImprovement is 25\n", "\n IterativeZephScalar: status 0.\n"})
         EXPECT_THAT(log, testing::HasSubstr(line));
@@ -212,16 +220,16 @@ TEST(IterativeRoute, SharesAHandleWithTheDirectSolver) {
     EXPECT_TRUE(is_empty(solver.handle));
     const Vector first = solver.solve(13).x;
 
-    solver.iparam(32) = 0;
+    solver.iparam(ITERATIVE) = 0;
     solver.max_fac_store = solver.matrix_number = 2;
     EXPECT_EQ(solver.solve(33).error, -7);
     EXPECT_TRUE(solves(solver, 13));
-    solver.iparam(32) = 1;
+    solver.iparam(ITERATIVE) = 1;
     EXPECT_EQ(solver.solve(33).x, first);
     EXPECT_EQ(solver.call(12), 0);
-    solver.iparam(32) = 0;
+    solver.iparam(ITERATIVE) = 0;
     EXPECT_TRUE(solves(solver, 33));
-    solver.iparam(32) = 1;
+    solver.iparam(ITERATIVE) = 1;
     EXPECT_EQ(solver.call(-1), 0);
     EXPECT_TRUE(is_empty(solver.handle));
 }

@@ -61,8 +61,8 @@ using namespace harness;
 // Returns false when the call has no allocation of that number.
 bool survives_failure_of(int number, const Problem& problem, int phase) {
     IterativeSolver solver(problem);
-    solver.dparam(3) = 20;
-    solver.dparam(8) = 2;
+    solver.dparam(COARSE_SIZE) = 20;
+    solver.dparam(INVERSE_BOUND) = 2;
     if (phase == 23) solver.call(12);
     Arguments arguments(solver, phase);
     until_failure = number;

@@ -90,10 +90,10 @@ TEST(ScalarEntry, TheMainEntryOnlyLeavesCopiesInTheExportedRecords) {
     const precon* kept = zeph_kept_precon;
     {
         IterativeSolver solver(mesh(11));
-        solver.dparam(5) = 0.001;
-        solver.dparam(7) = 10.9;
+        solver.dparam(DROP_TOLERANCE) = 0.001;
+        solver.dparam(FILL) = 10.9;
         ASSERT_TRUE(converges(solver, 13));
-        EXPECT_EQ(zephInfo.iterations, solver.dparam(35));
+        EXPECT_EQ(zephInfo.iterations, solver.dparam(ITERATIONS));
     }
     EXPECT_EQ(zephPars.solver, ZEPH_SOLVER_BICGSTAB);
     EXPECT_EQ(zephPars.schur_drop_tolerance, 0.001);

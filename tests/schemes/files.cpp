@@ -56,7 +56,7 @@ TEST_F(Files, HaveTheirNamesAndOneLineOfPrintfForEachEntry) {
     for (int type : {-2, 6}) {
         {
             Solver solver(grid(type, 30, 30), 4);
-            solver.iparam(50) = 2;
+            solver.iparam(OUT_OF_CORE) = 2;
             ASSERT_EQ(solver.call(12), 0);
             const int width = solver.problem.width();
             int64_t entries = 0;
@@ -70,7 +70,7 @@ TEST_F(Files, HaveTheirNamesAndOneLineOfPrintfForEachEntry) {
                 else if (!boundary)
                     entries += std::ssize(numbers) / width;
             }
-            EXPECT_EQ(entries, solver.iparam(18));
+            EXPECT_EQ(entries, solver.iparam(FACTOR_ENTRIES));
         }
         // Domains 1 and 2 have a separator before domain 3; that of the other two lies in the last stretch.
         std::set<std::string> expected{"veldris-factor-diag.mat", "veldris-sep-domain-2.mat", "small-ooc-sep-2.mat",
@@ -86,7 +86,7 @@ TEST_F(Files, HoldTheColumnsOfLWithDOnTheDiagonal) {
     const double tiny = 0x1p-1040, huge = -0x1p400;  // below the normal numbers; with an exponent of three digits
     Solver solver(from_rows(-2, {{0, 2, tiny}, {2, 0, 8}, {tiny, 8, huge}}));
     keep_order(solver);
-    set(solver, {{50, 1}, {21, 1}, {10, 0}});
+    solver.set({{OUT_OF_CORE, 1}, {PIVOTING, 1}, {PERTURBATION, 0}});
     const auto solution = solver.solve(13, {2, 0, 8});
     EXPECT_EQ(solution.error, 0);
     EXPECT_EQ(solution.x, (Vector{0, 1, 0}));
@@ -105,7 +105,7 @@ TEST_F(Files, StayWithTheirFactorWhoeverTakesTheirNames) {
     const size_t open_before = descriptors();
 
     Solver solver(grid(-2, 30, 30)), other(grid(6, 25, 25));
-    solver.iparam(50) = other.iparam(50) = 1;
+    solver.iparam(OUT_OF_CORE) = other.iparam(OUT_OF_CORE) = 1;
     solver.max_fac_store = 2;
     const Vector values[] = {solver.problem.a, other_values(solver.problem, 2)};
     const auto choose = [&](int number) {
@@ -133,7 +133,7 @@ TEST_F(Files, StayWithTheirFactorWhoeverTakesTheirNames) {
 
     // Factors of other kinds are in core.
     choose(1);
-    set(solver, {{29, 1}, {8, 5}});
+    solver.set({{SINGLE_PRECISION, 1}, {REFINEMENT, 5}});
     EXPECT_TRUE(solves(solver, 23));
     EXPECT_EQ(descriptors(), open_before);
     EXPECT_TRUE(names_in(".").empty());
@@ -144,7 +144,7 @@ TEST_F(Files, ReceiveNothingThatIsPrintedIntoClosedStreams) {
     if (child == 0) {
         for (int stream : {0, 1, 2}) close(stream);
         Solver solver(grid(-2, 30, 30));
-        solver.iparam(50) = solver.message_level = 1;
+        solver.iparam(OUT_OF_CORE) = solver.message_level = 1;
         const bool solved = solver.call(12) == 0 && solves(solver, 33);
         _exit(solved ? 0 : 1);
     }
@@ -155,7 +155,7 @@ TEST_F(Files, ReceiveNothingThatIsPrintedIntoClosedStreams) {
 
 TEST_F(Files, ThatFailAreNamedWithTheReasonAndTheHandleRecovers) {
     Solver solver(grid(-2, 14, 14, 14), 4);
-    solver.iparam(50) = 2;
+    solver.iparam(OUT_OF_CORE) = 2;
     ASSERT_EQ(solver.call(11), 0);
     const auto complaint_of = [&](int phase) {
         solver.message_level = 1;
@@ -197,7 +197,7 @@ TEST_F(Files, ThatFailAreNamedWithTheReasonAndTheHandleRecovers) {
     }
 
     // Nor is such a factor kept as a preconditioner.
-    solver.iparam(4) = -121;
+    solver.iparam(KRYLOV) = -121;
     EXPECT_TRUE(solves(solver, 23));
 }
 

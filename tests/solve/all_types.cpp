@@ -13,7 +13,7 @@ TEST(Solve, EveryTypeWithSeveralRightHandSides) {
                 for (int transposed : {0, 1}) {
                     SCOPED_TRACE(testing::Message() << "type " << type << ", threads " << threads << ", columns "
                                                     << columns << ", transposed " << transposed);
-                    solver.iparam(12) = transposed;
+                    solver.iparam(TRANSPOSED) = transposed;
                     const auto solution = solver.solve(33, random_vector(solver.problem, columns));
                     EXPECT_EQ(solution.error, 0);
                     EXPECT_LT(solution.backward_error, 1e-14);

@@ -69,10 +69,10 @@ struct FactorKind {
     }
     // Without refinement, which would hide a fault of the sweeps.
     void set(Solver& solver) const {
-        solver.iparam(8) = -99;
-        solver.iparam(11) = solver.iparam(13) = matching;
-        solver.iparam(21) = bunch_kaufman;
-        solver.iparam(29) = single;
+        solver.iparam(REFINEMENT) = -99;
+        solver.iparam(SCALING) = solver.iparam(MATCHING) = matching;
+        solver.iparam(PIVOTING) = bunch_kaufman;
+        solver.iparam(SINGLE_PRECISION) = single;
     }
 };
 

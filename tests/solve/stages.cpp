@@ -12,10 +12,10 @@ const Problem small_graph = grid(2, 5, 4, 3), large_graph = grid(2, 11, 10, 10);
 
 Vector staged(Solver& solver, Vector v, const std::vector<int>& codes, size_t length = 0) {
     for (int code : codes) {
-        solver.iparam(26) = code;
+        solver.iparam(STAGE) = code;
         v = solved(solver, v, length);
     }
-    solver.iparam(26) = 0;
+    solver.iparam(STAGE) = 0;
     return v;
 }
 
@@ -52,7 +52,7 @@ TEST_P(Stages, InTurnGiveTheWholeSolve) {
         for (int transposed = 0; transposed <= kind.is_lu(); ++transposed)
             for (int columns : {1, 10}) {
                 SCOPED_TRACE(testing::Message() << columns << " columns, transposed " << transposed);
-                solver.iparam(12) = transposed;
+                solver.iparam(TRANSPOSED) = transposed;
                 const Vector b = random_vector(solver.problem, columns), x = solved(solver, b);
                 for (const auto& codes : sequences)
                     EXPECT_LT(distance(staged(solver, b, codes), x), 1e-13) << testing::PrintToString(codes);
@@ -86,7 +86,7 @@ TEST(Solve, SplitsOnlyAPositiveDiagonalIntoRoots) {
         }
         for (int code : {-12, -23}) {
             Vector given = b, result(b.size());
-            solver.iparam(26) = code;
+            solver.iparam(STAGE) = code;
             testing::internal::CaptureStdout();
             EXPECT_EQ(solver.call(33, given.data(), result.data(), 3), c.error);
             EXPECT_EQ(testing::internal::GetCapturedStdout(),
@@ -112,24 +112,24 @@ TEST_P(Stages, PartialSolvesGiveTheMarkedEntriesOfTheWholeOne) {
         const Problem& problem = solver.problem;
         kind.set(solver);
         for (int i = 0; i < problem.n; ++i) solver.perm[i] = c.marked(i);
-        solver.iparam(31) = 1;
+        solver.iparam(PARTIAL_SOLVE) = 1;
         ASSERT_EQ(solver.call(12), 0);
         for (int transposed = 0; transposed <= kind.is_lu(); ++transposed)
             for (int columns : {1, 18}) {
                 SCOPED_TRACE(testing::Message()
                              << "case " << &c - cases << ", " << columns << " columns, transposed " << transposed);
-                solver.iparam(12) = transposed;
+                solver.iparam(TRANSPOSED) = transposed;
                 const Vector noisy = random_vector(problem, columns),
                              b = mixed(problem, noisy, Vector(noisy.size()), c.marked);
-                solver.iparam(31) = 0;
+                solver.iparam(PARTIAL_SOLVE) = 0;
                 const Vector x = solved(solver, b), short_x = compact(problem, x, c.marked);
                 EXPECT_LT(backward_error(problem, x, b, transposed), kind.tolerance());
 
-                solver.iparam(31) = 1;
+                solver.iparam(PARTIAL_SOLVE) = 1;
                 EXPECT_LT(distance(solved(solver, noisy), mixed(problem, x, noisy, c.marked)), 1e-13);
                 EXPECT_LT(distance(compact(problem, staged(solver, b, {1, 2}), c.marked), short_x), 1e-13);
 
-                solver.iparam(31) = 2;
+                solver.iparam(PARTIAL_SOLVE) = 2;
                 const Vector short_b = compact(problem, b, c.marked);
                 EXPECT_LT(distance(solved(solver, short_b, short_b.size() / columns), short_x), 1e-13);
                 EXPECT_LT(distance(staged(solver, short_b, {1, 2}, short_b.size() / columns), short_x), 1e-13);
@@ -139,7 +139,7 @@ TEST_P(Stages, PartialSolvesGiveTheMarkedEntriesOfTheWholeOne) {
 
 TEST(Solve, CompactColumnsWithoutMarksAreEmpty) {
     Solver solver(paired(2, small_graph));
-    solver.iparam(31) = 2;
+    solver.iparam(PARTIAL_SOLVE) = 2;
     ASSERT_EQ(solver.call(12), 0);
     double b = 1, x = 2;
     EXPECT_EQ(solver.call(33, &b, &x, 3), 0);
@@ -152,13 +152,13 @@ TEST_P(Stages, SchurRowsTakePartOnlyInTheStagesOfLdl) {
         Solver solver(paired(kind.type, graph), 4);
         const Problem& problem = solver.problem;
         kind.set(solver);
-        solver.iparam(38) = problem.n / 20 * 2;
-        const Selection in_schur = [&](int i) { return i >= problem.n - solver.iparam(38); };
+        solver.iparam(SCHUR_SIZE) = problem.n / 20 * 2;
+        const Selection in_schur = [&](int i) { return i >= problem.n - solver.iparam(SCHUR_SIZE); };
         ASSERT_EQ(solver.call(12), 0);
         for (int transposed = 0; transposed <= kind.is_lu(); ++transposed)
             for (int columns : {1, 3}) {
                 SCOPED_TRACE(testing::Message() << columns << " columns, transposed " << transposed);
-                solver.iparam(12) = transposed;
+                solver.iparam(TRANSPOSED) = transposed;
                 const Vector x = random_vector(problem, columns), zero(x.size());
                 const Vector leading = multiply(problem, mixed(problem, zero, x, in_schur), transposed);
                 const Vector b = mixed(problem, x, leading, in_schur);

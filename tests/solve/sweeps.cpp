@@ -54,21 +54,21 @@ TEST_P(Sweeps, SolveEveryShapeWithTheSameBitsOnAnyNumberOfThreads) {
     for (const Shape& shape : shapes) {
         Solver solver(kind.problem(shape.graph), 4);
         kind.set(solver);
-        solver.iparam(30) = shape.pivot_width;
-        solver.iparam(5) = shape.natural_order;
+        solver.iparam(PANEL_WIDTH) = shape.pivot_width;
+        solver.iparam(USER_PERM) = shape.natural_order;
         std::iota(solver.perm.begin(), solver.perm.end(), 1);
         ASSERT_EQ(solver.call(12), 0) << shape.name;
         for (int transposed = 0; transposed <= kind.is_lu(); ++transposed)
             for (int columns : {1, 3, 17, 60}) {
                 SCOPED_TRACE(testing::Message()
                              << shape.name << ", " << columns << " columns, transposed " << transposed);
-                solver.iparam(12) = transposed;
-                solver.iparam(3) = 1;
+                solver.iparam(TRANSPOSED) = transposed;
+                solver.iparam(THREADS) = 1;
                 const Vector expected = random_vector(solver.problem, columns);
                 const Vector b = multiply(solver.problem, expected, transposed), x = solved(solver, b);
                 EXPECT_LT(distance(x, expected), kind.tolerance());
                 for (int threads : {2, 8}) {
-                    solver.iparam(3) = std::min(threads, omp_get_max_threads());
+                    solver.iparam(THREADS) = std::min(threads, omp_get_max_threads());
                     EXPECT_TRUE(solved(solver, b) == x) << threads << " threads";
                 }
             }
@@ -108,7 +108,7 @@ TEST_P(Sweeps, KeepColumnsAndCallsApart) {
 TEST(Solve, UndoesTheMatchingAndScalingOfWildRows) {
     for (int type : {11, 13}) {
         Solver solver(shuffled(paired(type, grid(2, 20, 20)), 1e6));
-        solver.iparam(8) = -99;
+        solver.iparam(REFINEMENT) = -99;
         ASSERT_EQ(solver.call(12), 0);
         const Vector expected = random_vector(solver.problem, 2);
         EXPECT_LT(distance(solved(solver, multiply(solver.problem, expected)), expected), 1e-10);
