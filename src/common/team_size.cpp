@@ -113,7 +113,7 @@ constexpr double first_rest = 0.5;     // of a team that found cores taken
 constexpr double long_work = 0.3;
 // Of one thread, before its first team gains more than it costs: to start the threads takes some milliseconds, and two
 // of them may spin on one core until the system has spread them.
-constexpr double least_for_first_team = 40e-3;
+constexpr double least_for_first_team = 25e-3;
 
 // A bound on the team. It rests after a cut, the longer the more cuts have just gone before, and then doubles in steps.
 class Bound {
