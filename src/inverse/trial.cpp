@@ -73,19 +73,9 @@ Array<double> pivot_sizes(const Factorized& system, int threads) {
     return sizes;
 }
 
-// Some vectors one after the other; by index, the largest of the first ones. A NaN stays.
-template <class Input>
-Array<double> largest_of_samples(const Array<Input>& vectors, size_t n, int threads) {
-    Array<double> largest(n);
-    for_each_row(n, threads, [&](size_t i) {
-        for (size_t k = 0; k < samples; ++k)
-            if (const double size = modulus(vectors[k * n + i]); !(size <= largest[i])) largest[i] = size;
-    });
-    return largest;
-}
-
 // What random right-hand sides say of a factor. Solves with A' (for symmetric storage: with A) tell of the columns of
-// the inverse, and solves for unit vectors give its rows.
+// the inverse, and solves for unit vectors give its rows. The threads that fill the vectors touch their pages first,
+// which takes as long as a solve.
 template <class Input>
 class Probe {
 public:
@@ -94,16 +84,17 @@ public:
           n_(matrix.pattern.n),
           threads_(threads),
           is_lu_(is_lu(system.factor.rule)),
-          b_(samples * n_) {
-        for_each_piece(threads, int64_t(b_.size()), piece_of_rows, [&](int64_t begin, int64_t end) {
+          memory_((2 * samples + most_rows) * n_ * sizeof(Input)),
+          b_(memory_.as<Input>()),
+          residuals_(b_ + samples * n_),
+          x_(residuals_ + samples * n_) {
+        for_each_piece(threads, int64_t(samples * n_), piece_of_rows, [&](int64_t begin, int64_t end) {
             std::minstd_rand dice(unsigned(begin + 1));
-            std::generate(&b_[begin], b_.data() + end, [&] { return 2. * dice() / dice.max() - 1; });
+            std::generate(b_ + begin, b_ + end, [&] { return 2. * dice() / dice.max() - 1; });
         });
-        Array<Input> x = b_;
-        solve_all(x, is_lu_);
-        column_sizes_ = largest_of_samples(x, n_, threads_);
-        residuals_.resize(samples * n_);
-        MatrixProduct{matrix, is_lu_, threads}.residual(b_.data(), x.data(), residuals_.data(), samples);
+        solve_all(b_, x_, samples, is_lu_);
+        column_sizes_ = largest_of_samples(x_);
+        MatrixProduct{matrix, is_lu_, threads}.residual(b_, x_, residuals_, samples);
     }
 
     const Array<double>& column_sizes() const { return column_sizes_; }
@@ -111,9 +102,9 @@ public:
     // Those whose terms cancel most, beside the size of their columns.
     Array<int> choose_rows(const Array<double>& pivots) {
         Array<double> cancellation = spread_of_terms(pivots, false);
-        const Array<double> left = is_lu_ ? spread_of_terms(pivots, true) : cancellation;
+        const Array<double> left = is_lu_ ? spread_of_terms(pivots, true) : Array<double>();
         for_each_row(n_, threads_, [&](size_t i) {
-            cancellation[i] *= left[i] / column_sizes_[i];
+            cancellation[i] *= (is_lu_ ? left[i] : cancellation[i]) / column_sizes_[i];
             if (std::isnan(cancellation[i])) cancellation[i] = INFINITY;
         });
         Array<int> rows(n_);
@@ -124,31 +115,40 @@ public:
     }
 
     // Those rows, one after the other. Also tells whether refinement leaves the random solutions as they are.
-    Array<Input> solve_for(const Array<int>& rows, double tolerance, bool& factor_is_sound) {
-        Array<Input> x = std::move(residuals_);
-        x.resize((samples + rows.size()) * n_);
-        for (size_t k = 0; k < rows.size(); ++k) x[(samples + k) * n_ + rows[k]] = 1;
-        solve_all(x, is_lu_);
-        const Array<double> changes = largest_of_samples(x, n_, threads_);
+    const Input* solve_for(const Array<int>& rows, double tolerance, bool& factor_is_sound) {
+        for_each_row(n_, threads_, [&](size_t i) {
+            for (size_t k = 0; k < rows.size(); ++k) x_[k * n_ + i] = size_t(rows[k]) == i;
+        });
+        solve_all(residuals_, residuals_, samples + rows.size(), is_lu_);
+        const Array<double> changes = largest_of_samples(residuals_);
         for (size_t i = 0; i < n_; ++i) factor_is_sound &= changes[i] <= tolerance * column_sizes_[i];
-        return {x.begin() + samples * n_, x.end()};
+        return x_;
     }
 
 private:
-    void solve_all(Array<Input>& x, bool transposed, int stage = 0) {
+    void solve_all(const Input* b, Input* x, size_t columns, bool transposed, int stage = 0) {
         const SolveOptions options{.threads = threads_, .transposed = transposed, .stage = stage};
-        solve(system_, options, x.data(), x.data(), int(x.size() / n_), context_);
+        solve(system_, options, b, x, int(columns), context_);
+    }
+
+    // By index. A NaN stays.
+    Array<double> largest_of_samples(const Input* vectors) const {
+        Array<double> largest(n_);
+        for_each_row(n_, threads_, [&](size_t i) {
+            for (size_t k = 0; k < samples; ++k)
+                if (const double size = modulus(vectors[k * n_ + i]); !(size <= largest[i])) largest[i] = size;
+        });
+        return largest;
     }
 
     // The root of the sum of |w|^2 / |d| over the pivots; for L U, inv(U) has the one w and inv(L) the other.
     Array<double> spread_of_terms(const Array<double>& pivots, bool transposed) {
-        Array<Input> x = b_;
         for_each_row(n_, threads_, [&](size_t i) {
             const double root = std::sqrt(pivots[i]), factor = is_lu_ && !transposed ? root : 1 / root;
-            for (size_t k = 0; k < samples; ++k) x[k * n_ + i] *= factor;
+            for (size_t k = 0; k < samples; ++k) x_[k * n_ + i] = b_[k * n_ + i] * factor;
         });
-        solve_all(x, transposed, backward_half);
-        return largest_of_samples(x, n_, threads_);
+        solve_all(x_, x_, samples, transposed, backward_half);
+        return largest_of_samples(x_);
     }
 
     const Factorized& system_;
@@ -156,7 +156,8 @@ private:
     const int threads_;
     const bool is_lu_;
     SolveContext context_;
-    Array<Input> b_, residuals_;
+    Buffer memory_;
+    Input *const b_, *const residuals_, *const x_;  // x_ follows residuals_: one solve takes both
     Array<double> column_sizes_;
 };
 
@@ -177,7 +178,7 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
     const double share = system.factor.kind == ValueKind::single ? single_tolerance : tolerance;
     Probe<Input> probe(system, matrix, threads);
     const Array<int> rows = probe.choose_rows(pivots);
-    const Array<Input> solved = probe.solve_for(rows, share, factor_is_sound_);
+    const Input* const solved = probe.solve_for(rows, share, factor_is_sound_);
 
     Array<int> number(pattern.n, -1);
     for (size_t k = 0; k < rows.size(); ++k) number[rows[k]] = int(k);
