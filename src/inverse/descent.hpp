@@ -5,6 +5,12 @@
 // by one thread. The leader of a large upper supernode offers the turns of its loops to the others. A free thread
 // prefers what most work waits for: an upper supernode, else a turn of one, else the largest subtrees. A leader waits
 // only for turns that are running, so the team may have any size.
+//
+//        E        Let C, D and E be upper supernodes, and A and B whole subtrees: five pieces. E is ready first. The
+//       / \       thread of slot 0 takes it, and so leads it. E is large, so slot 0 offers each loop over E, and the
+//      C   D      thread of slot 1, which finds nothing ready, takes turns of it. With E done, C and D are ready, and
+//     / \         either thread leads one. With C done, A and B are ready, and one thread inverts the whole of each.
+//    A   B
 #pragma once
 
 #include "common/simd.hpp"

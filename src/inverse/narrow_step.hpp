@@ -1,6 +1,6 @@
-// The recurrence of sweep.hpp for a real symmetric supernode of a few columns, one pivot block. Most supernodes are
-// such, and their rows would leave a product's vectors half empty. So everything is held transposed here, the lanes run
-// along the rows below the square, and the triangle is substituted column by column instead of inverted.
+// The recurrence of inverse_sweep.hpp for a real symmetric supernode of a few columns, one pivot block. Most supernodes
+// are such, and their rows would leave a product's vectors half empty. So everything is held transposed here, the lanes
+// run along the rows below the square, and the triangle is substituted column by column instead of inverted.
 #pragma once
 
 #include "common/lanes.hpp"

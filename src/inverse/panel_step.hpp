@@ -1,4 +1,5 @@
-// The recurrence of sweep.hpp for one panel: a run of pivot blocks of a supernode, with all after it inverted already.
+// The recurrence of inverse_sweep.hpp for one panel: a run of pivot blocks of a supernode, with all after it inverted
+// already.
 //
 //              panel   after
 //            +-------+--------+
@@ -10,7 +11,8 @@
 //            +-------+--------+
 //
 // The first three are loops of independent turns. In L U the upper half is found as the lower half of the transposed
-// matrix, with U' for L and W' for T; for symmetric types it is the mirror image of the lower one.
+// matrix, with U' for L and W' for T; for symmetric types it is the mirror image of the lower one, and of half_[upper]
+// only -W is used.
 #pragma once
 
 #include "common/lanes.hpp"
@@ -80,6 +82,8 @@ public:
     }
 
 private:
+    enum { lower, upper };  // the numbers of the halves
+
     // Columns count from the first of the panel, and the rows after it from the first of them.
     struct Half {
         Panel<V> l_square, l_after;  // the copy
@@ -127,26 +131,26 @@ private:
         const auto square = [&] { return shelf.take(width_, width_); };
         const auto after = [&] { return shelf.take(after_, width_); };
         const Panel<V> own_after = part(lower_, {columns_.end, node_.rows}, columns_);
-        half_[0] = {square(), after(), part(lower_, columns_, columns_), own_after, square(), square()};
+        half_[lower] = {square(), after(), part(lower_, columns_, columns_), own_after, square(), square()};
         if (halves_ == 2)
-            half_[1] = {square(), after(), square(), after(), square(), square()};
+            half_[upper] = {square(), after(), square(), after(), square(), square()};
         else
-            half_[1].t = square();  // -W
+            half_[upper].t = square();  // -W
     }
 
     // ---- 1
 
     void prepare_block(Range block, const Desk<K>& desk) const {
         const Factor& factor = inversion_.factor;
-        const Panel<V> square = half_[0].z_square;
+        const Panel<V> square = half_[lower].z_square;
         const Range later{block.end, width_};
-        copy(part(square, later, block), part(half_[0].l_square, later, block));
-        if (halves_ == 2) mirror(part(square, block, later), part(half_[1].l_square, later, block));
+        copy(part(square, later, block), part(half_[lower].l_square, later, block));
+        if (halves_ == 2) mirror(part(square, block, later), part(half_[upper].l_square, later, block));
 
         const int first = node_.first + columns_.begin + block.begin;
         const auto interchanges = [&](const Array<int>& from) { return from.empty() ? nullptr : &from[first]; };
         const V* const pivots = &square(block.begin, block.begin);
-        const Panel<V> t = part(half_[0].t, block, block), w = part(half_[1].t, block, block);
+        const Panel<V> t = part(half_[lower].t, block, block), w = part(half_[upper].t, block, block);
         const bool unit = factor.rule != PivotRule::cholesky;
         Substitution<V> by_l{pivots, square.stride, 1, unit, interchanges(factor.row_from), first};
         negated_inverse(by_l, t, desk);
@@ -179,15 +183,15 @@ private:
     Range in_square(Range rows) const { return rows.until(node_.columns - columns_.end); }
     Range below_square(Range rows) const { return rows.from(node_.columns - columns_.end); }
     Panel<V> beside(Range rows) const { return part(lower_, columns_, rows.moved(columns_.end)); }
-    Panel<V> upper(Range rows) const { return part(inversion_.view.upper(node_), rows.moved(columns_.end), columns_); }
+    Panel<V> in_u(Range rows) const { return part(inversion_.view.upper(node_), rows.moved(columns_.end), columns_); }
 
     void copy_aside(Range strip) const {
-        copy(part(half_[0].z_after, strip, all()), part(half_[0].l_after, strip, all()));
+        copy(part(half_[lower].z_after, strip, all()), part(half_[lower].l_after, strip, all()));
         if (halves_ == 1) return;
         if (const Range rows = in_square(strip); !rows.empty())
-            mirror(beside(rows), part(half_[1].l_after, rows, all()));
+            mirror(beside(rows), part(half_[upper].l_after, rows, all()));
         if (const Range rows = below_square(strip); !rows.empty())
-            copy(upper(rows), part(half_[1].l_after, rows, all()));
+            copy(in_u(rows), part(half_[upper].l_after, rows, all()));
     }
 
     // ---- 2
@@ -206,17 +210,17 @@ private:
 
         if (half != halves_ - 1) return;
         if (const Range rows = in_square(strip); !rows.empty()) mirror(part(h.z_after, rows, all()), beside(rows));
-        if (const Range rows = below_square(strip); half == 1 && !rows.empty())
-            copy(part(h.z_after, rows, all()), upper(rows));
+        if (const Range rows = below_square(strip); half == upper && !rows.empty())
+            copy(part(h.z_after, rows, all()), in_u(rows));
     }
 
     // A part of Z(after, after): where it lies if the supernode has it in one piece, else gathered on the shelf.
     Panel<const V> finished(Range rows, Range columns, int half, Shelf<V> shelf) const {
         rows = rows.moved(columns_.end);
         columns = columns.moved(columns_.end);
-        if (half == 0 && columns.end <= node_.columns) return part(lower_, rows, columns);
+        if (half == lower && columns.end <= node_.columns) return part(lower_, rows, columns);
         const Panel<V> gathered = shelf.take(rows.size(), columns.size());
-        desk(leader_.slot).ancestors.gather(rows, columns, half == 1, gathered);
+        desk(leader_.slot).ancestors.gather(rows, columns, half == upper, gathered);
         return gathered;
     }
 
@@ -254,16 +258,16 @@ private:
             mirror(part(h.z_square, later, block), part(other(half).z_square, block, later));
         }
 
-        const Half& h = half_[0];
+        const Half& h = half_[lower];
         const Panel<V> sum = part(h.sum, block, block), z = part(h.z_square, block, block);
-        const Panel<V> w = part(half_[1].t, block, block);
+        const Panel<V> w = part(half_[upper].t, block, block);
         for (int i = 0; i < sum.rows; ++i)
             for (int j = 0; j < sum.cols; ++j) sum(i, j) -= halves_ == 2 ? w(j, i) : w(i, j);
         subtract(sum, part(h.z_square, block, later), part(h.l_square, later, block), desk);
         clear(z);
         subtract(z, sum, part(h.t, block, block), desk, halves_ == 1);
         if (halves_ == 1) return complete_symmetric(z);
-        if (block.begin > 0) mirror(z, part(half_[1].z_square, block, block));
+        if (block.begin > 0) mirror(z, part(half_[upper].z_square, block, block));
     }
 
     static void complete_symmetric(Panel<V> z) {
