@@ -42,6 +42,16 @@ struct Source : Contracts {
     void debug(const char* format, ...) const ZEPH_PRINTF(2, 3);  // level 2; the format brings its own newline
 };
 
+// ---- Saying no. Whose fault is it?
+//
+//     here.require    the caller's, who broke a contract of the header: the process aborts
+//     refuse          nobody's: the matrix or its parameters do not suit the method, and the setup returns 0
+//     refuse_for      the same in code that also serves functions without a result: as_contract makes it an abort
+//     give_up, stop   the machine's or ours: memory, a missing method, a singular block and no way to return that;
+//                     with and without a line in the log
+//
+// admit_matrix, refuse_unless_done and stop_unless_done are tests that end in one of these.
+
 // Logs the text as an error, then stops.
 [[noreturn]] void give_up(Ending ending, const char* text);
 [[noreturn]] void not_implemented();
