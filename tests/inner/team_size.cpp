@@ -21,7 +21,7 @@ struct Machine {
 
 void follow_a_machine() {
     Machine machine;
-    EXPECT_EQ(machine.run(9, 0), 1);
+    EXPECT_EQ(machine.run(5, 0), 1);
     {
         const ExpectedWork worth_a_team(0.1);
         EXPECT_EQ(machine.run(0, 0), 8);
