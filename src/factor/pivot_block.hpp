@@ -7,9 +7,9 @@
 //                                             order 2 at k and k + 1 exchanges only k + 1. Not called for p = k.
 //     void exchange_columns(int k, int q)     complete pivoting
 //     double replacement(int k, double size)  the magnitude that is to replace pivot k, or 0 if it stands
-//     V sign_for(int k, V pivot)              the sign of the replacement, of modulus 1; without this member, the
-//     pivot's bool accept(int k, V pivot, V inverse)  false ends the factorization; Cholesky tells the square of L(k,
-//     k) bool accept(int k, const PivotPair<V>&)
+//     V sign_for(int k, V pivot)              the replacement's sign, of modulus 1; without this member, the pivot's
+//     bool accept(int k, V pivot, V inverse)  false ends the factorization; Cholesky tells the square of L(k, k)
+//     bool accept(int k, const PivotPair<V>&)
 //
 // NaN is never chosen while there is a choice, and never replaced: it ends up in a pivot, where the listener sees it.
 #pragma once

@@ -67,8 +67,8 @@ double Thresholds::held_near_row(double eps, double scale) const {
     return std::clamp(eps, 0.1 * unit_ * scale, 10 * unit_ * scale);
 }
 
-// A piece waits only for pieces that were handed out before it. With one thread doing it all, a
-// repeated factorization of a large saddle point in the plane takes 30 % longer on eight.
+// A piece waits only for pieces that were handed out before it. With one thread doing it all, a repeated factorization
+// of a large saddle point in the plane takes 30 % longer on eight.
 void Thresholds::equilibrate() {
     const int64_t n = analysis_.n, pieces = (n + rows_of_piece - 1) / rows_of_piece;
     const auto done = [&] { return pieces_done_.load(std::memory_order_acquire); };

@@ -7,8 +7,8 @@ namespace veldris::numeric {
 
 // Memory that hands out panels, one behind the other. A copy hands out the same memory again, so each turn begins with
 //
-//     Shelf<V> shelf = desk.turn;            // where the last turn began
-//     const Panel<V> sum = shelf.take(8, 8)  // over what that turn has left there
+//     Shelf<V> shelf = desk.turn;             // where the last turn began
+//     const Panel<V> sum = shelf.take(8, 8);  // over what that turn has left there
 template <class V>
 struct Shelf {
     V* free;
