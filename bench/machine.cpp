@@ -14,7 +14,7 @@ template <class V>
 double gemm_rate(int threads) {
     constexpr int n = is_complex<V> ? 640 : 1000;
     const std::vector<V> ones(n * n, V(1));
-    const Panel<const V> a{ones.data(), n, n, n};
+    const DenseView<const V> a{ones.data(), n, n, n};
     std::vector<std::vector<V>> products(threads, ones);
     const double seconds = best_time(0.25, [&] {
 #pragma omp parallel num_threads(threads)

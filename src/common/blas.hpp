@@ -8,20 +8,20 @@
 
 namespace veldris {
 
-// Dense, row by row: a part of a larger block.
+// A dense block, row by row; it may be part of a larger one.
 template <class V>
-struct Panel {
+struct DenseView {
     V* data;
     int rows, cols, stride;
 
     V* row(int i) const { return data + int64_t(i) * stride; }
     V& operator()(int i, int j) const { return row(i)[j]; }
     // Rows [top, bottom) of columns [left, right).
-    Panel part(int top, int bottom, int left, int right) const {
+    DenseView part(int top, int bottom, int left, int right) const {
         return {row(top) + left, bottom - top, right - left, stride};
     }
     bool empty() const { return rows <= 0 || cols <= 0; }
-    operator Panel<const V>() const { return {data, rows, cols, stride}; }
+    operator DenseView<const V>() const { return {data, rows, cols, stride}; }
 };
 
 namespace blas {
@@ -53,7 +53,8 @@ using Same = std::type_identity_t<V>;
 
 // C = alpha op(A) op(B) + beta C
 template <class V>
-void gemm(Same<V> alpha, Panel<const Same<V>> a, Op op_a, Panel<const Same<V>> b, Op op_b, Same<V> beta, Panel<V> c) {
+void gemm(Same<V> alpha, DenseView<const Same<V>> a, Op op_a, DenseView<const Same<V>> b, Op op_b, Same<V> beta,
+          DenseView<V> c) {
     if (c.empty()) return;
     const char on_a = char(op_a), on_b = char(op_b);
     const int inner = op_a == Op::plain ? a.cols : a.rows;
@@ -63,7 +64,7 @@ void gemm(Same<V> alpha, Panel<const Same<V>> a, Op op_a, Panel<const Same<V>> b
 
 // B = inv(op(T)) B or B inv(op(T))
 template <class V>
-void trsm(Side side, Triangle triangle, Op op, Diagonal diagonal, Panel<const Same<V>> t, Panel<V> b) {
+void trsm(Side side, Triangle triangle, Op op, Diagonal diagonal, DenseView<const Same<V>> t, DenseView<V> b) {
     if (b.empty()) return;
     const char where = side == Side::left ? 'R' : 'L', half = triangle == Triangle::lower ? 'U' : 'L';
     const char on_t = char(op), ones = char(diagonal);

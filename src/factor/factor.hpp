@@ -105,9 +105,11 @@ struct FactorView {
         d_inverse = {all + 2 * size_t(n), all + 3 * size_t(n)};
     }
     V* at(int64_t place) const { return reinterpret_cast<V*>(reinterpret_cast<uintptr_t>(values) + place * sizeof(V)); }
-    Panel<V> lower(const Supernode& s) const { return {at(s.block), s.rows, s.columns, s.stride}; }
+    DenseView<V> lower(const Supernode& s) const { return {at(s.block), s.rows, s.columns, s.stride}; }
     // U'; only its rows from s.columns on exist.
-    Panel<V> upper(const Supernode& s) const { return {lower(s).row(s.rows - s.columns), s.rows, s.columns, s.stride}; }
+    DenseView<V> upper(const Supernode& s) const {
+        return {lower(s).row(s.rows - s.columns), s.rows, s.columns, s.stride};
+    }
 };
 
 }  // namespace veldris

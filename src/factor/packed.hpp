@@ -50,7 +50,7 @@ struct Packed {
     }
 
     // The way back, for as many lanes as there are rows.
-    void give_rows(int vector, Panel<V> rows, bool conjugate) const {
+    void give_rows(int vector, DenseView<V> rows, bool conjugate) const {
         for (int step = 0; step < rows.cols; step += L::count) {
             const Mask mask = L::first(rows.cols - step);
             Vec square[L::count];
@@ -63,11 +63,11 @@ struct Packed {
     }
 
     // The lanes take neighbouring columns.
-    void take_columns(int vector, Panel<const V> columns, Mask mask) const {
+    void take_columns(int vector, DenseView<const V> columns, Mask mask) const {
         for (int step = 0; step < columns.rows; ++step) (*this)(step, vector) = L::load(columns.row(step), mask);
     }
 
-    void give_columns(int vector, Panel<V> columns, Mask mask) const {
+    void give_columns(int vector, DenseView<V> columns, Mask mask) const {
         for (int step = 0; step < columns.rows; ++step) L::store((*this)(step, vector), columns.row(step), mask);
     }
 

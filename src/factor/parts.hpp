@@ -16,12 +16,12 @@ int stride_of_copy(int columns) {
 }
 
 template <class V>
-Panel<V> part(Panel<V> block, Range rows, Range columns) {
+DenseView<V> part(DenseView<V> block, Range rows, Range columns) {
     return block.part(rows.begin, rows.end, columns.begin, columns.end);
 }
 
 template <class V>
-void clear(Panel<V> a) {
+void clear(DenseView<V> a) {
     if (a.empty()) return;
     const bool whole = a.cols == a.stride;
     for (int i = 0; i < (whole ? 1 : a.rows); ++i)

@@ -67,7 +67,7 @@ class SymmetricSquare {
     using Real = RealOf<V>;
 
 public:
-    SymmetricSquare(Panel<V> columns, Listener& listener) : t_(columns), n_(columns.rows), listener_(listener) {}
+    SymmetricSquare(DenseView<V> columns, Listener& listener) : t_(columns), n_(columns.rows), listener_(listener) {}
 
     bool factor(PivotRule rule) {
         for (int k = 0; k < n_; ++k) {
@@ -176,7 +176,7 @@ private:
         });
     }
 
-    const Panel<V> t_;
+    const DenseView<V> t_;
     const int n_;
     Listener& listener_;
 };
@@ -186,7 +186,7 @@ class GeneralSquare {
     using Real = RealOf<V>;
 
 public:
-    GeneralSquare(Panel<V> a, Listener& listener) : a_(a), n_(a.rows), listener_(listener) {}
+    GeneralSquare(DenseView<V> a, Listener& listener) : a_(a), n_(a.rows), listener_(listener) {}
 
     bool factor(PivotRule rule) {
         const bool complete = rule == PivotRule::complete;
@@ -289,7 +289,7 @@ private:
         return {k, k};
     }
 
-    const Panel<V> a_;
+    const DenseView<V> a_;
     const int n_;
     Listener& listener_;
 };
@@ -300,13 +300,13 @@ private:
 // diagonal on (a column-major lower triangle as it lies); nothing left of the diagonal is touched. L takes the place of
 // A, but for L D L' the diagonal and the entry below the first column of a pair hold D.
 template <class K, class Listener>
-bool factor_symmetric(PivotRule rule, Panel<typename K::factor> columns, Listener& listener) {
+bool factor_symmetric(PivotRule rule, DenseView<typename K::factor> columns, Listener& listener) {
     return detail::SymmetricSquare<K, Listener>(columns, listener).factor(rule);
 }
 
 // P A Q = L U by partial or complete pivoting; the ones of L are not stored.
 template <class V, class Listener>
-bool factor_general(PivotRule rule, Panel<V> a, Listener& listener) {
+bool factor_general(PivotRule rule, DenseView<V> a, Listener& listener) {
     return detail::GeneralSquare<V, Listener>(a, listener).factor(rule);
 }
 

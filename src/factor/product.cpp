@@ -197,7 +197,8 @@ constexpr int most_blas_rows = 128;  // of a product that waits for its scatter,
 
 // The columns from `left` on, as many as op(y) has, with the steps that x has.
 template <class V>
-void multiply_by_blas(const Product<V>& p, Panel<const V> x, Panel<const V> y, blas::Op op, int left, V* buffer) {
+void multiply_by_blas(const Product<V>& p, DenseView<const V> x, DenseView<const V> y, blas::Op op, int left,
+                      V* buffer) {
     const int width = op == blas::Op::plain ? y.cols : y.rows, *columns = p.columns + left;
     const bool together = columns[width - 1] - columns[0] == width - 1;
     const bool direct = together && p.place[p.rows[x.rows - 1]] - p.place[p.rows[0]] == x.rows - 1;
@@ -205,8 +206,8 @@ void multiply_by_blas(const Product<V>& p, Panel<const V> x, Panel<const V> y, b
         const bool crosses = p.lead + top < left + width;
         bottom = direct && !crosses ? x.rows : top + piece_of(x.rows - top, most_blas_rows);
         const int needed = std::min(width, p.lead + bottom - 1 - left);
-        const Panel<V> c = direct ? Panel<V>{p.target_row(top) + columns[0], bottom - top, needed, p.stride}
-                                  : Panel<V>{buffer, bottom - top, needed, needed};
+        const DenseView<V> c = direct ? DenseView<V>{p.target_row(top) + columns[0], bottom - top, needed, p.stride}
+                                      : DenseView<V>{buffer, bottom - top, needed, needed};
         blas::gemm<V>(-1, x.part(top, bottom, 0, x.cols), blas::Op::plain, y, op, direct, c);
         for (int i = 0; i < c.rows && !direct; ++i) {
             V* row = p.target_row(top + i);
@@ -225,11 +226,11 @@ void subtract_by_blas(const Product<V>& p, V* scratch) {
     for (int left = 0; left < p.width(); left += width)
         for (int begin = 0; begin < p.depth(); begin += steps) {
             const int right = std::min(p.width(), left + width), end = std::min(p.depth(), begin + steps);
-            const auto multiply = [&](Panel<const V> y, Op op) {
+            const auto multiply = [&](DenseView<const V> y, Op op) {
                 multiply_by_blas(p, p.x.part(0, p.x.rows, begin, end), y, op, left, scratch);
             };
             if (p.d.own) {
-                const Panel<V> weighed{scratch + most_blas_rows * width, right - left, end - begin, steps};
+                const DenseView<V> weighed{scratch + most_blas_rows * width, right - left, end - begin, steps};
                 with_widest_vectors([&](auto) {
                     for (int j = left; j < right; ++j) weigh_column(p, j, begin, end, weighed.row(j - left));
                 });

@@ -11,9 +11,9 @@ namespace veldris::numeric {
 
 template <class V>
 struct Product {
-    Panel<const V> x, y;  // with the same number of columns
-    const int* rows;      // the position of each row of X; increasing
-    const int* columns;   // the position of each row of Y; increasing
+    DenseView<const V> x, y;  // with the same number of columns
+    const int* rows;          // the position of each row of X; increasing
+    const int* columns;       // the position of each row of Y; increasing
 
     V* target;  // the entry at positions (r, c) is target[place[r] * stride + c - first]
     const int* place;

@@ -201,7 +201,7 @@ FileName name_of(const Stretch& stretch, Rows rows) {
 
 // A column crosses the rows of its block, too far apart for the processor to foresee them.
 template <class V>
-[[gnu::always_inline]] inline void fetch_below(Panel<V> l, int i, int j) {
+[[gnu::always_inline]] inline void fetch_below(DenseView<V> l, int i, int j) {
     __builtin_prefetch(&l(std::min(i + 16, l.rows - 1), j));
 }
 
@@ -238,7 +238,7 @@ bool StretchFiles::write(ScratchFile& file, const Stretch& stretch, Rows rows, E
     std::atomic<bool> finite{true};
     with_view(analysis_, factor_, values, [&]<class V>(const FactorView<V>& view) {
         const auto print_column = [&](LineWriter& writer, const Supernode& node, int j, int top) {
-            const Panel<V> l = view.lower(node);
+            const DenseView<V> l = view.lower(node);
             const BlockDiagonal<V> d = view.d.from(node.first + j);
             int i = top;
             for (; i < j; ++i) writer.put(V(0));
@@ -262,7 +262,7 @@ void StretchFiles::read(const ScratchFile& file, const Stretch& stretch, Rows ro
     const FileLayout layout(analysis_, stretch, rows);
     with_view(analysis_, factor_, values, [&]<class V>(const FactorView<V>& view) {
         const auto parse_column = [&](LineReader& reader, const Supernode& node, int j, int top) {
-            const Panel<V> l = view.lower(node);
+            const DenseView<V> l = view.lower(node);
             for (int i = top; i < node.rows; ++i) {
                 fetch_below(l, i, j);
                 l(i, j) = reader.next<V>();

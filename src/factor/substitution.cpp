@@ -24,7 +24,7 @@ public:
     }
 
     // Of both, as many as one Packed holds.
-    void treat_rows(Panel<V> b) const {
+    void treat_rows(DenseView<V> b) const {
         treat(
             b.rows,
             [&](int n, int begin, int end) {
@@ -34,7 +34,7 @@ public:
             [&](int n, int begin, int end) { solved_.give_rows(n, b.part(begin, end, 0, order_), t_.conjugate); });
     }
 
-    void treat_columns(Panel<V> b) const {
+    void treat_columns(DenseView<V> b) const {
         const auto part = [&](int begin, int end) { return b.part(0, order_, begin, end); };
         treat(
             b.cols, [&](int n, int begin, int end) { given_.take_columns(n, part(begin, end), L::first(end - begin)); },
@@ -97,7 +97,7 @@ size_t substitution_scratch_bytes(int widest) {
 }
 
 template <class V>
-void substitute(const Substitution<V>& t, Orientation vectors, Panel<V> b, void* scratch) {
+void substitute(const Substitution<V>& t, Orientation vectors, DenseView<V> b, void* scratch) {
     if (b.empty()) return;
     const int order = vectors == Orientation::rows ? b.cols : b.rows;
     if (order == 1) {  // in the Hermitian case both numbers are real
@@ -115,7 +115,7 @@ void substitute(const Substitution<V>& t, Orientation vectors, Panel<V> b, void*
 
 #define VELDRIS_INSTANTIATE(V)                          \
     template size_t substitution_scratch_bytes<V>(int); \
-    template void substitute(const Substitution<V>&, Orientation, Panel<V>, void*);
+    template void substitute(const Substitution<V>&, Orientation, DenseView<V>, void*);
 VELDRIS_INSTANTIATE(float)
 VELDRIS_INSTANTIATE(double)
 VELDRIS_INSTANTIATE(Complex)

@@ -28,6 +28,6 @@ size_t substitution_scratch_bytes(int widest);
 
 // For all rows or all columns of b.
 template <class V>
-void substitute(const Substitution<V>& substitution, Orientation vectors, Panel<V> b, void* scratch);
+void substitute(const Substitution<V>& substitution, Orientation vectors, DenseView<V> b, void* scratch);
 
 }  // namespace veldris::numeric

@@ -13,13 +13,13 @@ namespace {
 constexpr size_t lookahead = 3;  // sources
 
 template <class V>
-void add(Panel<const V> term, Panel<V> sum) {
+void add(DenseView<const V> term, DenseView<V> sum) {
     for (int i = 0; i < sum.rows; ++i)
         for (int j = 0; j < sum.cols; ++j) sum(i, j) += term(i, j);
 }
 
 template <class V>
-bool all_finite(Panel<V> a) {
+bool all_finite(DenseView<V> a) {
     for (int i = 0; i < a.rows; ++i)
         for (int j = 0; j < a.cols; ++j)
             if (!is_finite(a(i, j))) return false;
@@ -40,7 +40,7 @@ Range strip_of(const Analysis& analysis, const Supernode& node, int number) {
 // Where products are subtracted: a block, or a slice that stands for some of its columns.
 template <class V>
 struct Target {
-    Panel<V> values;
+    DenseView<V> values;
     int first;  // the position of its first column
 };
 
@@ -140,10 +140,11 @@ private:
         if (id_.strip == 0) clear_gap_behind_block();
     }
 
-    Target<V> own(Panel<V> block) const { return {block, node_.first}; }
+    Target<V> own(DenseView<V> block) const { return {block, node_.first}; }
 
     // Target -= X Y' for the rows `rows` and `columns` of a source with the row list `list`.
-    Product<V> product(Target<V> target, const int* list, Range rows, Panel<V> x, Range columns, Panel<V> y) const {
+    Product<V> product(Target<V> target, const int* list, Range rows, DenseView<V> x, Range columns,
+                       DenseView<V> y) const {
         return {x,
                 y,
                 list + rows.begin,
@@ -155,7 +156,7 @@ private:
                 columns.end - columns.begin};
     }
 
-    void subtract_symmetric(Target<V> target, const Supernode& source, Panel<V> l, Range pivots, Range rows,
+    void subtract_symmetric(Target<V> target, const Supernode& source, DenseView<V> l, Range pivots, Range rows,
                             Range columns) const {
         Product<V> p = product(target, analysis_.rows_of(source).data(), rows, part(l, rows, pivots), columns,
                                part(l, columns, pivots));
@@ -191,7 +192,7 @@ private:
         const std::span<const Update> updates = from_sources(all, 0, analysis_.stretches.back().begin);
         all = all.subspan(updates.size());
         if (updates.empty()) return true;
-        const Panel<V> total{slices_, rows_.size(), columns_.size(), stride_of_copy<V>(columns_.size())};
+        const DenseView<V> total{slices_, rows_.size(), columns_.size(), stride_of_copy<V>(columns_.size())};
         for (int i = rows_.begin; i < rows_.end; ++i) place_[list_[i]] = i - rows_.begin;
         if (!sum_parts(std::span(analysis_.stretches).first(analysis_.domains), updates, total)) return false;
         add<V>(total, part(lower_, rows_, columns_));
@@ -199,7 +200,7 @@ private:
     }
 
     // The slice receives what these parts give; those behind it are free. A half that gives nothing needs none.
-    bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, Panel<V> slice) const {
+    bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, DenseView<V> slice) const {
         if (parts.size() == 1) {
             clear(slice);
             return subtract_sources(updates, {slice, node_.first + columns_.begin});
@@ -209,7 +210,7 @@ private:
         if (of_left.empty()) return sum_parts(right, of_right, slice);
         if (!sum_parts(left, of_left, slice)) return false;
         if (of_right.empty()) return true;
-        const Panel<V> next = slice.part(slice.rows, 2 * slice.rows, 0, slice.cols);
+        const DenseView<V> next = slice.part(slice.rows, 2 * slice.rows, 0, slice.cols);
         if (!sum_parts(right, of_right, next)) return false;
         add<V>(next, slice);
         return true;
@@ -246,12 +247,12 @@ private:
             return true;
         }
 
-        const auto subtract_part = [&](Panel<V> block, Panel<V> x, Range x_rows, Panel<V> y, Range y_rows) {
+        const auto subtract_part = [&](DenseView<V> block, DenseView<V> x, Range x_rows, DenseView<V> y, Range y_rows) {
             if (x_rows.empty() || y_rows.empty()) return;
             subtract(product(own(block), list, x_rows, part(x, x_rows, pivots), y_rows, part(y, y_rows, pivots)),
                      scratch_);
         };
-        const Panel<V> l = sources_.lower(source), u = sources_.upper(source);
+        const DenseView<V> l = sources_.lower(source), u = sources_.upper(source);
         subtract_part(lower_, l, rows, u, columns);                                      // L
         subtract_part(lower_, l, columns, u, rows.from(columns.end).until(update.end));  // U in the square
         subtract_part(upper_, u, rows.from(update.end), l, columns);                     // U'
@@ -281,11 +282,11 @@ private:
 
     // The diagonal tiles of a supernode follow one another, so its tally needs no lock.
     bool factor_square(Range block) const {
-        const Panel<V> square = part(lower_, block, block);
+        const DenseView<V> square = part(lower_, block, block);
         const int n = square.rows, first = node_.first + block.begin;
         PivotRecorder<K> recorder(job_.factor, view_, job_.thresholds, job_.factor.tallies[id_.supernode], first,
                                   first + n);
-        const Panel<V> copy{scratch_, n, n, stride_of_copy<V>(n)};
+        const DenseView<V> copy{scratch_, n, n, stride_of_copy<V>(n)};
         if (is_lu(rule_)) {
             if (n <= 2) return factor_general(rule_, square, recorder);
             for (int i = 0; i < n; ++i) std::copy_n(square.row(i), n, copy.row(i));
@@ -309,7 +310,7 @@ private:
         const Factor& factor = job_.factor;
         const int first = node_.first + block.begin;
         const V* square = &lower_(block.begin, block.begin);
-        const Panel<V> below = part(lower_, rows_.from(block.end), block);
+        const DenseView<V> below = part(lower_, rows_.from(block.end), block);
         Substitution<V> by_l{
             square, node_.stride, 1, rule_ != PivotRule::cholesky, interchanges(factor.row_from, block), first};
         if (!is_lu(rule_)) {
@@ -350,7 +351,7 @@ private:
     const Supernode& node_;
     const int* const list_;
     const Range columns_, rows_;
-    const Panel<V> lower_, upper_;
+    const DenseView<V> lower_, upper_;
 };
 
 }  // namespace

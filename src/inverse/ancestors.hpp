@@ -58,7 +58,7 @@ public:
     }
 
     // Z(rows, columns), both counted in the list; or the same part of the transpose of Z.
-    void gather(Range rows, Range columns, bool transposed, Panel<V> to) const {
+    void gather(Range rows, Range columns, bool transposed, DenseView<V> to) const {
         const auto target = [&](Range r, Range c) { return part(to, r.moved(-rows.begin), c.moved(-columns.begin)); };
         for (const Owner& owner : std::span(owners_.data(), count_)) {
             const Range run = owner.run;  // its square is taken from the lower part
@@ -106,7 +106,7 @@ private:
         return own;
     }
 
-    static void copy(Picked from, Panel<V> to) {
+    static void copy(Picked from, DenseView<V> to) {
         const bool neighbours = to.cols >= 16 && from.columns[to.cols - 1] - from.columns[0] == to.cols - 1;
         for (int i = 0; i < to.rows; ++i) {
             const V* __restrict source = from.row(i);
@@ -118,7 +118,7 @@ private:
         }
     }
 
-    static void mirror(Picked from, Panel<V> to) {
+    static void mirror(Picked from, DenseView<V> to) {
         in_steps<8>(to.cols, [&](int left, auto width) {
             const V* sources[width()];
             unrolled<width>([&](int j) { sources[j] = from.row(left + j); });

@@ -23,7 +23,7 @@ public:
     template <class From>
     typename K::input* copy(const Supernode& node, int j, From from, typename K::input* to) const {
         const int position = node.first + j, after_block = analysis_.pivot_block_end[position] - node.first;
-        const Panel<V> lower = view_.lower(node);
+        const DenseView<V> lower = view_.lower(node);
         for (int k = j; k < node.rows; ++k) to[k - j] = lower(k < after_block ? k : from(k), j);
         if (has_d_ && !analysis_.in_schur_block(node)) {
             to[0] = view_.d.own[position];

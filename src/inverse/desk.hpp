@@ -8,15 +8,15 @@ namespace veldris::numeric {
 // Memory that hands out panels, one behind the other. A copy hands out the same memory again, so each turn begins with
 //
 //     Shelf<V> shelf = desk.turn;             // where the last turn began
-//     const Panel<V> sum = shelf.take(8, 8);  // over what that turn has left there
+//     const DenseView<V> sum = shelf.take(8, 8);  // over what that turn has left there
 template <class V>
 struct Shelf {
     V* free;
 
     static size_t bytes(int64_t rows, int columns) { return rows * stride_of_copy<V>(columns) * sizeof(V); }
 
-    Panel<V> take(int rows, int columns) {
-        const Panel<V> panel{free, rows, columns, stride_of_copy<V>(columns)};
+    DenseView<V> take(int rows, int columns) {
+        const DenseView<V> panel{free, rows, columns, stride_of_copy<V>(columns)};
         free = panel.row(rows);
         return panel;
     }

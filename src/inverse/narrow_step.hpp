@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    static Vec& at(Panel<V> panel, int row, int vector) { return reinterpret_cast<Vec*>(panel.row(row))[vector]; }
+    static Vec& at(DenseView<V> panel, int row, int vector) { return reinterpret_cast<Vec*>(panel.row(row))[vector]; }
 
     // The lanes after the last row hold zeros.
     void load() {
@@ -123,12 +123,12 @@ private:
     const Inversion<K>& inversion_;
     const Supernode& node_;
     const Desk<K>& desk_;
-    const Panel<V> block_;
+    const DenseView<V> block_;
     const int width_, below_, vectors_;
 
     Shelf<V> shelf_;
-    const Panel<V> gathered_;  // Z(below, below)
-    const Panel<V> l_, z_;     // L(below, all) and Z(below, all), transposed
+    const DenseView<V> gathered_;  // Z(below, below)
+    const DenseView<V> l_, z_;     // L(below, all) and Z(below, all), transposed
     V square_[most_narrow_columns][most_narrow_columns];
 };
 

@@ -86,10 +86,10 @@ private:
 
     // Columns count from the first of the panel, and the rows after it from the first of them.
     struct Half {
-        Panel<V> l_square, l_after;  // the copy
-        Panel<V> z_square, z_after;
-        Panel<V> t;    // -T on its diagonal
-        Panel<V> sum;  // -Z(panel, after) L(after, panel)
+        DenseView<V> l_square, l_after;  // the copy
+        DenseView<V> z_square, z_after;
+        DenseView<V> t;    // -T on its diagonal
+        DenseView<V> sum;  // -Z(panel, after) L(after, panel)
     };
 
     static int widest_panel(const Analysis& analysis) {
@@ -130,7 +130,7 @@ private:
         Shelf<V> shelf = desk(leader_.slot).panel;
         const auto square = [&] { return shelf.take(width_, width_); };
         const auto after = [&] { return shelf.take(after_, width_); };
-        const Panel<V> own_after = part(lower_, {columns_.end, node_.rows}, columns_);
+        const DenseView<V> own_after = part(lower_, {columns_.end, node_.rows}, columns_);
         half_[lower] = {square(), after(), part(lower_, columns_, columns_), own_after, square(), square()};
         if (halves_ == 2)
             half_[upper] = {square(), after(), square(), after(), square(), square()};
@@ -142,7 +142,7 @@ private:
 
     void prepare_block(Range block, const Desk<K>& desk) const {
         const Factor& factor = inversion_.factor;
-        const Panel<V> square = half_[lower].z_square;
+        const DenseView<V> square = half_[lower].z_square;
         const Range later{block.end, width_};
         copy(part(square, later, block), part(half_[lower].l_square, later, block));
         if (halves_ == 2) mirror(part(square, block, later), part(half_[upper].l_square, later, block));
@@ -150,7 +150,7 @@ private:
         const int first = node_.first + columns_.begin + block.begin;
         const auto interchanges = [&](const Array<int>& from) { return from.empty() ? nullptr : &from[first]; };
         const V* const pivots = &square(block.begin, block.begin);
-        const Panel<V> t = part(half_[lower].t, block, block), w = part(half_[upper].t, block, block);
+        const DenseView<V> t = part(half_[lower].t, block, block), w = part(half_[upper].t, block, block);
         const bool unit = factor.rule != PivotRule::cholesky;
         Substitution<V> by_l{pivots, square.stride, 1, unit, interchanges(factor.row_from), first};
         negated_inverse(by_l, t, desk);
@@ -160,14 +160,14 @@ private:
         if (has_diagonal(factor.rule)) weigh_columns(w, inversion_.view.d_inverse.from(first));
     }
 
-    static void negated_inverse(const Substitution<V>& triangle, Panel<V> result, const Desk<K>& desk) {
+    static void negated_inverse(const Substitution<V>& triangle, DenseView<V> result, const Desk<K>& desk) {
         clear(result);
         for (int i = 0; i < result.rows; ++i) result(i, i) = -1;
         substitute(triangle, Orientation::columns, result, desk.scratch);
     }
 
     // a := a d
-    static void weigh_columns(Panel<V> a, BlockDiagonal<V> d) {
+    static void weigh_columns(DenseView<V> a, BlockDiagonal<V> d) {
         for (int i = 0; i < a.rows; ++i)
             for (int j = 0; j < a.cols; ++j) {
                 const V left = a(i, j);
@@ -182,8 +182,10 @@ private:
     // The mirror image of rows after the panel lies partly in the supernode's square, and in L U partly in U'.
     Range in_square(Range rows) const { return rows.until(node_.columns - columns_.end); }
     Range below_square(Range rows) const { return rows.from(node_.columns - columns_.end); }
-    Panel<V> beside(Range rows) const { return part(lower_, columns_, rows.moved(columns_.end)); }
-    Panel<V> in_u(Range rows) const { return part(inversion_.view.upper(node_), rows.moved(columns_.end), columns_); }
+    DenseView<V> beside(Range rows) const { return part(lower_, columns_, rows.moved(columns_.end)); }
+    DenseView<V> in_u(Range rows) const {
+        return part(inversion_.view.upper(node_), rows.moved(columns_.end), columns_);
+    }
 
     void copy_aside(Range strip) const {
         copy(part(half_[lower].z_after, strip, all()), part(half_[lower].l_after, strip, all()));
@@ -199,7 +201,7 @@ private:
     void invert_strip(Range strip, int half, const Desk<K>& desk) const {
         const Half& h = half_[half];
         Shelf<V> shelf = desk.turn;
-        const Panel<V> sum = shelf.take(strip.size(), width_), z = part(h.z_after, strip, all());
+        const DenseView<V> sum = shelf.take(strip.size(), width_), z = part(h.z_after, strip, all());
         clear(sum);
         for (int k = 0, count = pieces(after_, piece_length); k < count; ++k) {
             const Range columns = piece(after_, count, k);
@@ -215,17 +217,17 @@ private:
     }
 
     // A part of Z(after, after): where it lies if the supernode has it in one piece, else gathered on the shelf.
-    Panel<const V> finished(Range rows, Range columns, int half, Shelf<V> shelf) const {
+    DenseView<const V> finished(Range rows, Range columns, int half, Shelf<V> shelf) const {
         rows = rows.moved(columns_.end);
         columns = columns.moved(columns_.end);
         if (half == lower && columns.end <= node_.columns) return part(lower_, rows, columns);
-        const Panel<V> gathered = shelf.take(rows.size(), columns.size());
+        const DenseView<V> gathered = shelf.take(rows.size(), columns.size());
         desk(leader_.slot).ancestors.gather(rows, columns, half == upper, gathered);
         return gathered;
     }
 
     // Some rows z of Z, known in the later columns and 0 in those of the block, get these from their sums.
-    void finish_columns(const Half& h, Range block, Panel<V> sum, Panel<V> z, const Desk<K>& desk) const {
+    void finish_columns(const Half& h, Range block, DenseView<V> sum, DenseView<V> z, const Desk<K>& desk) const {
         const Range rows{0, z.rows}, later{block.end, width_};
         subtract(part(sum, rows, block), part(z, rows, later), part(h.l_square, later, block), desk);
         subtract(part(z, rows, block), part(sum, rows, block), part(h.t, block, block), desk);
@@ -237,11 +239,11 @@ private:
     void sum_slice(Range slice, int half, const Desk<K>& desk) const {
         const int first = node_.first + columns_.begin;
         const Range columns{0, inversion_.analysis.pivot_block_end[first + slice.end - 1] - first};
-        const Panel<V> sum = part(half_[half].sum, slice, columns);
+        const DenseView<V> sum = part(half_[half].sum, slice, columns);
         clear(sum);
         for (int k = 0, count = pieces(after_, piece_length); k < count; ++k) {
             const Range rows = piece(after_, count, k);
-            const Panel<V> z = Shelf<V>(desk.turn).take(slice.size(), rows.size());
+            const DenseView<V> z = Shelf<V>(desk.turn).take(slice.size(), rows.size());
             mirror(part(other(half).z_after, rows, slice), z);
             subtract(sum, z, part(half_[half].l_after, rows, columns), desk);
         }
@@ -259,8 +261,8 @@ private:
         }
 
         const Half& h = half_[lower];
-        const Panel<V> sum = part(h.sum, block, block), z = part(h.z_square, block, block);
-        const Panel<V> w = part(half_[upper].t, block, block);
+        const DenseView<V> sum = part(h.sum, block, block), z = part(h.z_square, block, block);
+        const DenseView<V> w = part(half_[upper].t, block, block);
         for (int i = 0; i < sum.rows; ++i)
             for (int j = 0; j < sum.cols; ++j) sum(i, j) -= halves_ == 2 ? w(j, i) : w(i, j);
         subtract(sum, part(h.z_square, block, later), part(h.l_square, later, block), desk);
@@ -270,7 +272,7 @@ private:
         if (block.begin > 0) mirror(z, part(half_[upper].z_square, block, block));
     }
 
-    static void complete_symmetric(Panel<V> z) {
+    static void complete_symmetric(DenseView<V> z) {
         for (int i = 0; i < z.rows; ++i) {
             for (int j = 0; j < i; ++j) z(j, i) = K::mirror(z(i, j));
             if (K::conjugates) z(i, i) = std::real(z(i, i));
@@ -280,7 +282,8 @@ private:
     // ---- Dense blocks
 
     // c -= x y
-    void subtract(Panel<V> c, Panel<const V> x, Panel<const V> y, const Desk<K>& desk, bool only_lower = false) const {
+    void subtract(DenseView<V> c, DenseView<const V> x, DenseView<const V> y, const Desk<K>& desk,
+                  bool only_lower = false) const {
         if (c.empty() || x.cols == 0) return;
         const int* const counting = inversion_.counting.data();
         Product<V> product{x, y, counting, counting, c.data, counting, c.stride, 0, only_lower ? 1 : c.cols};
@@ -288,12 +291,12 @@ private:
         numeric::subtract(product, desk.scratch);
     }
 
-    static void copy(Panel<const V> a, Panel<V> to) {
+    static void copy(DenseView<const V> a, DenseView<V> to) {
         for (int i = 0; i < a.rows; ++i) std::copy_n(a.row(i), a.cols, to.row(i));
     }
 
     // to = a', in squares that are transposed in registers
-    static void mirror(Panel<const V> a, Panel<V> to) {
+    static void mirror(DenseView<const V> a, DenseView<V> to) {
         if (a.empty()) return;
         with_widest_vectors([&]<class Isa>(Isa) {
             using L = Lanes<V, Isa>;
@@ -315,7 +318,7 @@ private:
     const Inversion<K>& inversion_;
     const Supernode& node_;
     const Descent::Leader leader_;
-    const Panel<V> lower_;
+    const DenseView<V> lower_;
     const int halves_;
 
     int borders_[wide_panel + 1];  // of the pivot blocks, as columns of the supernode, from the last to the first

@@ -22,7 +22,7 @@ void each_entry(const Analysis& analysis, const Factor& factor, Range rows, Rang
             return Range{place(range.begin), place(range.end)};
         };
         const Range down = in_list(rows), across = in_list(columns);
-        const Panel<V> lower = view.lower(node), upper = view.upper(node);
+        const DenseView<V> lower = view.lower(node), upper = view.upper(node);
         for (int i = down.begin; i < down.end; ++i)
             for (int j = across.begin; j < across.until(node.columns).end && !(symmetric && j > i); ++j)
                 use(list[i] - origin, list[j] - origin, lower(i, j));

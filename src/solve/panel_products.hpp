@@ -29,7 +29,7 @@ public:
     static constexpr int width = 1;
     static constexpr int rows_in_registers = 12;  // more gain little, and the code grows with the cube
 
-    static void subtract_product(Panel<const Stored> panel, const Row* y, Row* work, const int* place) {
+    static void subtract_product(DenseView<const Stored> panel, const Row* y, Row* work, const int* place) {
         const int whole = panel.cols / span * span;
         const Vec rest = L::load(values(y + whole), L::first(panel.cols - whole));
         in_steps<span>(panel.rows, [&](int top, auto rows) {
@@ -53,7 +53,7 @@ public:
     }
 
     // From the last row to the first: a backward sweep then reads the factor in one direction.
-    static void subtract_transposed(Panel<const Stored> panel, const Row* work, const int* place, Row* y) {
+    static void subtract_transposed(DenseView<const Stored> panel, const Row* work, const int* place, Row* y) {
         const int whole = panel.cols / span * span;
         Vec rest = {};
         in_steps<8 / parts>(panel.rows, [&](int done, auto rows) {
@@ -94,7 +94,7 @@ public:
     using Row = Sides<lanes, Parts>;
     static constexpr int width = is_complex<Stored> ? lanes : lanes * Parts, rows_in_registers = step;
 
-    static void subtract_product(Panel<const Stored> panel, const Row* y, Row* work, const int* place) {
+    static void subtract_product(DenseView<const Stored> panel, const Row* y, Row* work, const int* place) {
         in_steps<step>(panel.rows, [&](int top, auto rows) {
             Row sum[rows] = {};
             const Stored* ahead = panel.row(top) + lead_of(panel, step);
@@ -106,7 +106,7 @@ public:
         });
     }
 
-    static void subtract_transposed(Panel<const Stored> panel, const Row* work, const int* place, Row* y) {
+    static void subtract_transposed(DenseView<const Stored> panel, const Row* work, const int* place, Row* y) {
         for (int bottom = panel.rows, top; bottom > 0; bottom = top) {
             top = bottom < band + band / 2 ? 0 : bottom - band;
             in_steps<step>(panel.cols, [&](int left, auto columns) {

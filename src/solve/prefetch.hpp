@@ -20,7 +20,7 @@ void fetch_ahead(const Stored* values) {
 
 // In values, for one who reads so many rows of a panel side by side.
 template <class Stored>
-int64_t lead_of(Panel<const Stored> panel, int rows) {
+int64_t lead_of(DenseView<const Stored> panel, int rows) {
     return std::max<int64_t>(rows * int64_t(panel.stride), lead_bytes / sizeof(Stored));
 }
 

@@ -25,7 +25,7 @@ void call_for(const Stored* data, int rows, int columns, int stride, Vectors... 
 template <class Stored, class Isa, class Products, bool Forward>
 class SweepTask {
     using Row = typename Products::Row;
-    using Block = Panel<const Stored>;
+    using Block = DenseView<const Stored>;
     static constexpr int narrow = Products::rows_in_registers;  // columns of a supernode
     static constexpr int step = std::min(narrow, 8);            // columns of a triangle within a pivot block
     static constexpr int nearest = 128;                         // columns or rows that a strip waits for last

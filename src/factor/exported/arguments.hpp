@@ -21,7 +21,7 @@ struct Columns {
 
     V* column(int j) const { return data + int64_t(j) * stride; }
     V& operator()(int i, int j) const { return column(j)[i]; }
-    Panel<V> transposed() const { return {data, cols, rows, stride}; }
+    DenseView<V> transposed() const { return {data, cols, rows, stride}; }
 
     // In the first `width` columns.
     void exchange_rows(int i, int p, int width) const {

@@ -142,10 +142,10 @@ void factor_panel(Columns<V> a, int first, int end, bool real_pivots, Recorder<V
 
 // What a factorized panel does to the columns right of it. BLAS sees the transposed matrix.
 template <class V>
-void update_right_of_panel(Panel<V> t, int first, int end) {
+void update_right_of_panel(DenseView<V> t, int first, int end) {
     using namespace blas;
     const SerialBlas serial;
-    const Panel<V> u12 = t.part(end, t.rows, first, end), l21 = t.part(first, end, end, t.cols);
+    const DenseView<V> u12 = t.part(end, t.rows, first, end), l21 = t.part(first, end, end, t.cols);
     trsm(Side::right, Triangle::upper, Op::plain, Diagonal::unit, t.part(first, end, first, end), u12);
     gemm(-1, u12, Op::plain, l21, Op::plain, 1, t.part(end, t.rows, end, t.cols));
 }

@@ -1,4 +1,4 @@
-// The two dense records seen as one view: a dmat is a Panel, and a dm is the Panel of its transpose.
+// The two dense records seen as one view: that of a dm shows its transpose.
 #pragma once
 
 #include "ZEPH/corelib/matrices/smat.hpp"
@@ -12,11 +12,11 @@ void veldris::destroy(dmat* a) noexcept;
 
 namespace veldris::zeph {
 
-using Dense = Panel<double>;
+using Dense = DenseView<double>;
 
 // BLAS refuses a stride of 0 even for an empty matrix.
-inline Dense panel(const dmat& a) { return {a.a, int(a.m), int(a.n), std::max(int(a.n), 1)}; }
-inline Dense transposed_panel(const dm& a) { return {a.a, a.n, a.m, std::max(a.ld, 1)}; }
+inline Dense dense_view(const dmat& a) { return {a.a, int(a.m), int(a.n), std::max(int(a.n), 1)}; }
+inline Dense transposed_view(const dm& a) { return {a.a, a.n, a.m, std::max(a.ld, 1)}; }
 
 // f(i, j, entry)
 template <class F>

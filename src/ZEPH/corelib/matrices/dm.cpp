@@ -18,10 +18,10 @@ namespace {
 
 bool transposes(char op) { return std::toupper(op) != 'N'; }
 
-vec column(const dm& a, int j) { return borrow(transposed_panel(a).row(j), a.m); }
+vec column(const dm& a, int j) { return borrow(transposed_view(a).row(j), a.m); }
 
 Dense block(const dm& a, int rows, int cols, int row0, int col0) {
-    return transposed_panel(a).part(col0, col0 + cols, row0, row0 + rows);
+    return transposed_view(a).part(col0, col0 + cols, row0, row0 + rows);
 }
 
 // The matrix for writing: what it held is no factorization any more.
@@ -108,7 +108,7 @@ void dm_free(dm** A) {
 }
 
 void dm_assign_vector(const dm* A, vec* v, int j) { *v = column(*A, j); }
-void dm_copy(const dm* src, dm* to) { copy(transposed_panel(written(to)), transposed_panel(*src)); }
+void dm_copy(const dm* src, dm* to) { copy(transposed_view(written(to)), transposed_view(*src)); }
 
 void dm_copy_from_columns(dm* to, const dm* src, const int* columns, int count) {
     written(to);
@@ -116,24 +116,24 @@ void dm_copy_from_columns(dm* to, const dm* src, const int* columns, int count) 
 }
 
 void dm_copy_sub_matrix(const dm* src, dm* to, int rows, int cols, int row0, int col0) {
-    copy(transposed_panel(written(to)), block(*src, rows, cols, row0, col0));
+    copy(transposed_view(written(to)), block(*src, rows, cols, row0, col0));
 }
 
-void dm_set(double value, dm* A) { fill(transposed_panel(written(A)), value); }
+void dm_set(double value, dm* A) { fill(transposed_view(written(A)), value); }
 
 void dm_set_sub_matrix(double value, dm* A, int rows, int cols, int row0, int col0) {
     fill(block(written(A), rows, cols, row0, col0), value);
 }
 
 int dm_gemm(char trans_a, char trans_b, double alpha, const dm* A, const dm* B, double beta, dm* C) {
-    Dense b = transposed_panel(*B);  // C' = op(B)' op(A)', and A alone says how long the sums are
+    Dense b = transposed_view(*B);  // C' = op(B)' op(A)', and A alone says how long the sums are
     (transposes(trans_b) ? b.rows : b.cols) = transposes(trans_a) ? A->m : A->n;
-    gemm(alpha, b, trans_b, transposed_panel(*A), trans_a, beta, transposed_panel(written(C)));
+    gemm(alpha, b, trans_b, transposed_view(*A), trans_a, beta, transposed_view(written(C)));
     return 0;
 }
 
 int dm_gemv(char trans, double alpha, const dm* A, const vec* x, double beta, vec* y) {
-    gemv(alpha, transposed_panel(*A), !transposes(trans), x->v, beta, y->v);
+    gemv(alpha, transposed_view(*A), !transposes(trans), x->v, beta, y->v);
     return 0;
 }
 

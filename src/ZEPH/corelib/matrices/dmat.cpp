@@ -37,7 +37,7 @@ void copy_pivots(dmat& to, const dmat& from) {
 }
 
 void clear(dmat& a) {
-    fill(panel(a), 0);
+    fill(dense_view(a), 0);
     drop_pivots(a);
 }
 
@@ -68,11 +68,11 @@ void multiply_small(Dense a, Dense b, Dense c) {
 void multiply_by_blas(double alpha, const dmat& a, char op_a, const dmat& b, char op_b, double beta, Dense c) {
     here.require(!a.perm, "A->perm == NULL");
     here.require(!b.perm, "B->perm == NULL");
-    gemm(alpha, panel(a), op_a, panel(b), op_b, beta, c);
+    gemm(alpha, dense_view(a), op_a, dense_view(b), op_b, beta, c);
 }
 
 // The part of C that takes a product of this shape.
-Dense corner(const dmat& c, Index rows, Index cols) { return panel(c).part(0, rows, 0, cols); }
+Dense corner(const dmat& c, Index rows, Index cols) { return dense_view(c).part(0, rows, 0, cols); }
 
 template <class Matrix>
 Matrix& given(Matrix* a, const char* function = __builtin_FUNCTION()) {
@@ -82,7 +82,7 @@ Matrix& given(Matrix* a, const char* function = __builtin_FUNCTION()) {
 
 Dense square(dmat* a, const char* function = __builtin_FUNCTION()) {
     here.require(given(a, function).m == a->n, "A->m == A->n", function);
-    return panel(*a);
+    return dense_view(*a);
 }
 
 void require_same_shape(const dmat& a, const dmat& b, const char* function = __builtin_FUNCTION()) {
@@ -109,7 +109,7 @@ void assign(dmat& to, const smat& a, bool transposed) {
     utils.require(a.m == (transposed ? to.n : to.m), transposed ? "A->m == B->n" : "A->m == B->m");
     utils.require(a.n == (transposed ? to.m : to.n), transposed ? "A->n == B->m" : "A->n == B->n");
     clear(to);
-    const Dense dense = panel(to);
+    const Dense dense = dense_view(to);
     real_view(a).for_each([&](Index i, Index j, Index k) { (transposed ? dense(j, i) : dense(i, j)) = a.a[k]; });
 }
 
@@ -181,7 +181,7 @@ void dmat_init(dmat* A, uint32_t m, uint32_t n) { *A = {m, n, nullptr, nullptr};
 void dmat_init_from(dmat* A, uint32_t m, uint32_t n, double* a) { *A = {m, n, a, nullptr}; }
 void dmat_free(dmat* A) { discard(A); }
 void dmat_free_struct(dmat* A) { std::free(A); }
-void dmat_init_value(dmat* A, double value) { fill(panel(*A), value); }
+void dmat_init_value(dmat* A, double value) { fill(dense_view(*A), value); }
 void dmat_clear(dmat* A) { clear(*A); }
 
 void dmat_ident(dmat* A) {
@@ -192,7 +192,7 @@ void dmat_ident(dmat* A) {
 dmat* dmat_copy(const dmat* A) {
     const dmat& from = given(A);
     Owned<dmat> result = new_dmat(from.m, from.n);
-    copy(panel(*result), panel(from));
+    copy(dense_view(*result), dense_view(from));
     copy_pivots(*result, from);
     return result.release();
 }
@@ -201,7 +201,7 @@ void dmat_copy_to(dmat* B, const dmat* A) {
     given(A);
     here.require(B, "B != NULL");
     require_same_shape(*A, *B);
-    copy(panel(*B), panel(*A));
+    copy(dense_view(*B), dense_view(*A));
     copy_pivots(*B, *A);
 }
 
@@ -210,7 +210,7 @@ void dmat_copy_trans_to(dmat* B, const dmat* A) {
     here.require(B, "B != NULL");
     here.require(A->m == B->n, "A->m == B->n");
     here.require(A->n == B->m, "A->n == B->m");
-    for_each_entry(panel(*A), [&](int i, int j, double value) { B->a[size_t(j) * B->n + i] = value; });
+    for_each_entry(dense_view(*A), [&](int i, int j, double value) { B->a[size_t(j) * B->n + i] = value; });
     copy_pivots(*B, *A);
 }
 
@@ -224,7 +224,7 @@ void dmat_trans(dmat* A) {
 void dmat_copy_to_full_from_sym(dmat* B, const dmat* packed) {
     B->m = packed->m;
     B->n = packed->n;
-    const Dense full = panel(*B);
+    const Dense full = dense_view(*B);
     const double* next = packed->a;
     for_each_entry(full, [&](int i, int j, double& value) { value = j < i ? full(j, i) : *next++; });
 }
@@ -254,13 +254,13 @@ dmat* dmat_get_diag_block_from_smat(const smat* A, uint32_t bs, uint32_t start) 
 
 void dmat_print(const dmat* A) {
     for (Index i = 0; i < A->m; ++i) {
-        for (Index j = 0; j < A->n; ++j) std::printf("% 8.2f ", panel(*A)(i, j));
+        for (Index j = 0; j < A->n; ++j) std::printf("% 8.2f ", dense_view(*A)(i, j));
         std::putchar('\n');
     }
     std::putchar('\n');
 }
 
-double dmat_inf_norm(const dmat* A) { return inf_norm(panel(*A)); }
+double dmat_inf_norm(const dmat* A) { return inf_norm(dense_view(*A)); }
 
 int dmat_equal(const dmat* A, const dmat* B) {
     const auto close = [](double a, double b) { return agree(a, b, 1e-14); };
@@ -271,11 +271,11 @@ void dmat_gemv(int trans, const dmat* A, const vec* x, vec* y, double alpha, dou
     here.require(A->n == x->n, "A->n == x->n");
     here.require(A->m == y->n, "A->m == y->n");
     here.require(!trans || A->m == A->n, "A->m == A->n");
-    small_gemv(alpha, panel(*A), trans, x->v, beta, y->v);
+    small_gemv(alpha, dense_view(*A), trans, x->v, beta, y->v);
 }
 
 void dmat_gemv_blas(int trans, const dmat* A, const vec* x, vec* y, double alpha, double beta) {
-    gemv(alpha, panel(*A), trans, x->v, beta, y->v);
+    gemv(alpha, dense_view(*A), trans, x->v, beta, y->v);
 }
 
 void dmat_scale_scalar(dmat* A, double s) {
@@ -283,30 +283,30 @@ void dmat_scale_scalar(dmat* A, double s) {
 }
 
 void dmat_scale(dmat* A, const vec* l, const vec* r) {
-    for_each_entry(panel(given(A)), [&](int i, int j, double& value) { value *= l->v[i] * r->v[j]; });
+    for_each_entry(dense_view(given(A)), [&](int i, int j, double& value) { value *= l->v[i] * r->v[j]; });
 }
 
 void dmat_scale_left(dmat* A, const vec* d) {
-    for_each_entry(panel(given(A)), [&](int i, int j, double& value) { value *= d->v[A->n == 1 ? i : j]; });
+    for_each_entry(dense_view(given(A)), [&](int i, int j, double& value) { value *= d->v[A->n == 1 ? i : j]; });
 }
 
 void dmat_smat_scale_right(dmat* A, const smat* D) {
-    for_each_entry(panel(given(A)), [&](int, int j, double& value) { value *= D->a[j]; });
+    for_each_entry(dense_view(given(A)), [&](int, int j, double& value) { value *= D->a[j]; });
 }
 
 void dmat_smat_scale_left(dmat* A, const smat* D) {
-    for_each_entry(panel(given(A)), [&](int i, int, double& value) { value *= D->a[i]; });
+    for_each_entry(dense_view(given(A)), [&](int i, int, double& value) { value *= D->a[i]; });
 }
 
 void dmat_add(dmat* A, const dmat* B) {
     require_same_shape(*A, *B);
     here.require(A->perm == B->perm, "A->perm == B->perm");
-    add(panel(*A), panel(*B));
+    add(dense_view(*A), dense_view(*B));
 }
 
 void dmat_add_5x5(dmat* A, const dmat* B) { add(five_by_five(*A), five_by_five(*B)); }
 void dmat_matmul(const dmat* A, const dmat* B, dmat* C) {
-    multiply_small(panel(*A), panel(*B), panel({A->m, B->n, C->a, nullptr}));
+    multiply_small(dense_view(*A), dense_view(*B), dense_view({A->m, B->n, C->a, nullptr}));
 }
 
 void dmat_matmul_5x5(const dmat* A, const dmat* B, dmat* C) {
@@ -323,7 +323,7 @@ void dmat_matmul_ABt(const dmat* A, const dmat* B, dmat* C) {
 
 void dmat_dgemm(const char* trans_a, const char* trans_b, const dmat* A, const dmat* B, dmat* C, double alpha,
                 double beta) {
-    multiply_by_blas(alpha, *A, *trans_a, *B, *trans_b, beta, panel(*C));
+    multiply_by_blas(alpha, *A, *trans_a, *B, *trans_b, beta, dense_view(*C));
 }
 
 void dmat_lu(dmat* A) { factorize_transpose(*A); }

@@ -73,7 +73,7 @@ Owned<smat> change_diagonal_blocks(const smat& matrix, Change change) {
         end = block_end(a, start);
         here.require(a.symmetric || (end == start + 1 && a.length(start) <= 1), "BD->sym");
         const Owned<dmat> block = new_dmat(end - start, end - start);
-        const Dense dense = panel(*block);
+        const Dense dense = dense_view(*block);
         fill(dense, 0);
         for (Index i = start; i < end; ++i)
             for (Index k : a.row(i))
@@ -93,9 +93,10 @@ void invert_and_take_root(dmat& block) {
     const Owned<dmat> vectors = new_dmat(block.n, block.n), scaled = new_dmat(block.n, block.n);
     Scratch<double> eigenvalues(block.n);
     here.require(symmetric_eigenvalues(block, eigenvalues.data(), *vectors) == 0, "info == 0");
-    const Dense z = panel(*vectors);
-    for_each_entry(panel(*scaled), [&](int i, int j, double& value) { value = std::sqrt(eigenvalues[i]) * z(i, j); });
-    gemm(1, z, 'T', panel(*scaled), 'N', 0, panel(block));
+    const Dense z = dense_view(*vectors);
+    for_each_entry(dense_view(*scaled),
+                   [&](int i, int j, double& value) { value = std::sqrt(eigenvalues[i]) * z(i, j); });
+    gemm(1, z, 'T', dense_view(*scaled), 'N', 0, dense_view(block));
 }
 
 }  // namespace

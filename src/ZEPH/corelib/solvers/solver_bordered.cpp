@@ -128,9 +128,9 @@ public:
         copy(*t, third);
         solve_in_place(*b_factor_, 1, t->v);
         subtract_d_times(*u, first, *t);
-        small_gemv(-1, panel(*jt_), false, u->v, 1, second.v);
+        small_gemv(-1, dense_view(*jt_), false, u->v, 1, second.v);
         if (k > 0) solve_transposed(*schur_, second);
-        small_gemv(-1, panel(*jt_), true, second.v, 1, t->v);
+        small_gemv(-1, dense_view(*jt_), true, second.v, 1, t->v);
         subtract_d_times(third, first, *t);
         solve_in_place(*bt_factor_, 1, third.v);
         copy(first, *t);
@@ -168,9 +168,9 @@ private:
     void factorize_schur_complement() {
         if (sizes_.k == 0) return;
         const Owned<dmat> jt_d = new_dmat(sizes_.k, sizes_.m);
-        const Dense jt = panel(*jt_);
-        for_each_entry(panel(*jt_d), [&](int i, int j, double& entry) { entry = jt(i, j) * d_->v[j]; });
-        gemm(1, panel(*jt_d), 'N', jt, 'T', 1, panel(*schur_));
+        const Dense jt = dense_view(*jt_);
+        for_each_entry(dense_view(*jt_d), [&](int i, int j, double& entry) { entry = jt(i, j) * d_->v[j]; });
+        gemm(1, dense_view(*jt_d), 'N', jt, 'T', 1, dense_view(*schur_));
         factorize_transpose(*schur_);  // it is symmetric
     }
 
