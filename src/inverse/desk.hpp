@@ -5,9 +5,9 @@
 
 namespace veldris::numeric {
 
-// Memory that hands out panels, one behind the other. A copy hands out the same memory again, so each turn begins with
+// Memory that is handed out piece by piece. A copy hands out the same memory again, so each turn begins with
 //
-//     Shelf<V> shelf = desk.turn;             // where the last turn began
+//     Shelf<V> shelf = desk.turn;                 // where the last turn began
 //     const DenseView<V> sum = shelf.take(8, 8);  // over what that turn has left there
 template <class V>
 struct Shelf {
@@ -16,9 +16,9 @@ struct Shelf {
     static size_t bytes(int64_t rows, int columns) { return rows * stride_of_copy<V>(columns) * sizeof(V); }
 
     DenseView<V> take(int rows, int columns) {
-        const DenseView<V> panel{free, rows, columns, stride_of_copy<V>(columns)};
-        free = panel.row(rows);
-        return panel;
+        const DenseView<V> view{free, rows, columns, stride_of_copy<V>(columns)};
+        free = view.row(rows);
+        return view;
     }
 };
 

@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    static Vec& at(DenseView<V> panel, int row, int vector) { return reinterpret_cast<Vec*>(panel.row(row))[vector]; }
+    static Vec& at(DenseView<V> a, int row, int vector) { return reinterpret_cast<Vec*>(a.row(row))[vector]; }
 
     // The lanes after the last row hold zeros.
     void load() {

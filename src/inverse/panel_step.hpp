@@ -1,5 +1,5 @@
-// The recurrence of inverse_sweep.hpp for one panel: a run of pivot blocks of a supernode, with all after it inverted
-// already.
+// The recurrence of inverse_sweep.hpp for one panel, with all after it inverted already: a run of pivot blocks of a
+// supernode, which is chosen here and need not be one of the analysis.
 //
 //              panel   after
 //            +-------+--------+

@@ -18,10 +18,10 @@ void fetch_ahead(const Stored* values) {
     unrolled<(Count * sizeof(Stored) + 63) / 64>([&](int k) { __builtin_prefetch(ahead + 64 * k); });
 }
 
-// In values, for one who reads so many rows of a panel side by side.
+// In values, for one who reads so many rows of a block side by side.
 template <class Stored>
-int64_t lead_of(DenseView<const Stored> panel, int rows) {
-    return std::max<int64_t>(rows * int64_t(panel.stride), lead_bytes / sizeof(Stored));
+int64_t lead_of(DenseView<const Stored> block, int rows) {
+    return std::max<int64_t>(rows * int64_t(block.stride), lead_bytes / sizeof(Stored));
 }
 
 // The first access to a page, even a prefetch, stalls until its address is translated. Touching many pages at once

@@ -10,12 +10,12 @@
 // image (*flipped*); the order of the products is chosen so that either way they run along the stored rows.
 #pragma once
 
-#include "solve/panel_products.hpp"
 #include "solve/sweep.hpp"
+#include "solve/sweep_products.hpp"
 
 namespace veldris {
 
-// One copy of a product for all its callers. The panel goes in pieces: read back from the stack as a whole, it would
+// One copy of a product for all its callers. The view goes in pieces: read back from the stack as a whole, it would
 // wait for the stores that built it.
 template <class Isa, auto Kernel, class Stored, class... Vectors>
 void call_for(const Stored* data, int rows, int columns, int stride, Vectors... vectors) {
