@@ -122,16 +122,16 @@ void veldris_get_factor_fenwa2(void* handle, int matrix_number, int* supernodes,
     Solver& solver = *Solver::of(static_cast<void**>(handle));
     const std::lock_guard lock(solver.record_lock);
     const NumericalMemory memory(solver, matrix_number);
-    if (!slot->panels) unless_out_of_memory([&] { slot->panels.emplace(analysis, slot->factor); });
-    if (!slot->panels) return;
+    if (!slot->columns) unless_out_of_memory([&] { slot->columns.emplace(analysis, slot->factor); });
+    if (!slot->columns) return;
 
-    ColumnPanels& panels = *slot->panels;
+    SupernodeColumns& columns = *slot->columns;
     *supernodes = int(analysis.supernodes.size());
-    *values = panels.values.data();
-    *supernode_starts = panels.supernode_starts.data();
-    *column_starts = panels.column_starts.data();
-    *list_starts = panels.list_starts.data();
-    *rows = panels.rows.data();
-    *order = panels.order.data();
+    *values = columns.values.data();
+    *supernode_starts = columns.supernode_starts.data();
+    *column_starts = columns.column_starts.data();
+    *list_starts = columns.list_starts.data();
+    *rows = columns.rows.data();
+    *order = columns.order.data();
     print_line(stdout, " in veldris_get_factor_fenwa2");
 }

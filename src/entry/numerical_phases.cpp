@@ -104,7 +104,7 @@ private:
             throw;
         }
         store_factor();
-        if (slot_.panels && !slot_.factor.in_files()) slot_.panels->refresh(analysis_, slot_.factor);
+        if (slot_.columns && !slot_.factor.in_files()) slot_.columns->refresh(analysis_, slot_.factor);
         if (settings.return_order == 1 && call_.type() == MatrixType::real_indefinite)
             return_order(analysis_.n - analysis_.schur);
     }

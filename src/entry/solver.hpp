@@ -32,11 +32,11 @@ struct Slot {
 
     Factor factor;
     MatrixType type{};
-    double seconds = 0;                  // that the factorization took
-    int step_limit = fresh_step_limit;   // of the last CG or CGS iteration; under record_lock
-    bool stale = false;                  // newer values have come, and the factor was kept as their preconditioner
-    bool unreadable = false;             // one of its files has failed; under record_lock
-    std::optional<ColumnPanels> panels;  // once the caller has asked for views of the factor
+    double seconds = 0;                       // that the factorization took
+    int step_limit = fresh_step_limit;        // of the last CG or CGS iteration; under record_lock
+    bool stale = false;                       // newer values have come, and the factor was kept as their preconditioner
+    bool unreadable = false;                  // one of its files has failed; under record_lock
+    std::optional<SupernodeColumns> columns;  // once the caller has asked for views of the factor
 
     bool valid() const { return factor.state == Factor::State::valid; }
 };

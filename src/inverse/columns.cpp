@@ -69,7 +69,7 @@ void copy_columns_of_kind(const Analysis& analysis, const Factor& factor, const 
 }
 
 template <class K>
-void copy_panels(const Analysis& analysis, const Factor& factor, double* to) {
+void copy_supernodes(const Analysis& analysis, const Factor& factor, double* to) {
     const ColumnReader<K> reader(analysis, factor);
     for (const Supernode& node : analysis.supernodes)
         for (int j = 0; j < node.columns; ++j) {
@@ -95,7 +95,7 @@ void copy_columns(const Analysis& analysis, const Factor& factor, const Compress
     visit(factor.kind, [&]<class K>(K) { copy_columns_of_kind<K>(analysis, factor, to); });
 }
 
-ColumnPanels::ColumnPanels(const Analysis& analysis, const Factor& factor)
+SupernodeColumns::SupernodeColumns(const Analysis& analysis, const Factor& factor)
     : supernode_starts{1}, column_starts{1}, list_starts{1} {
     int64_t upper_values = 0;
     for (const Supernode& node : analysis.supernodes) {
@@ -110,11 +110,11 @@ ColumnPanels::ColumnPanels(const Analysis& analysis, const Factor& factor)
     refresh(analysis, factor);
 }
 
-void ColumnPanels::refresh(const Analysis& analysis, const Factor& factor) {
+void SupernodeColumns::refresh(const Analysis& analysis, const Factor& factor) {
     if (factor.kind == ValueKind::single)
-        copy_panels<SingleKind>(analysis, factor, values.data());
+        copy_supernodes<SingleKind>(analysis, factor, values.data());
     else
-        copy_panels<RealKind>(analysis, factor, values.data());
+        copy_supernodes<RealKind>(analysis, factor, values.data());
 }
 
 }  // namespace veldris

@@ -20,10 +20,10 @@ struct CompressedColumns {
 // OutOfMemory before it writes.
 void copy_columns(const Analysis& analysis, const Factor& factor, const CompressedColumns& to);
 
-// A real factor as one dense panel for each supernode, with all the rows of its list; in L U the panels of U' follow.
-class ColumnPanels {
+// A real factor as one dense block for each supernode, with all the rows of its list; in L U the blocks of U' follow.
+class SupernodeColumns {
 public:
-    ColumnPanels(const Analysis& analysis, const Factor& factor);
+    SupernodeColumns(const Analysis& analysis, const Factor& factor);
 
     // No array moves.
     void refresh(const Analysis& analysis, const Factor& factor);

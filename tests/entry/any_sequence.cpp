@@ -222,14 +222,14 @@ private:
                                        solver_.matrix_number);
         check_columns(0);
 
-        double* panels = nullptr;
+        double* blocks = nullptr;
         int *supernode_starts, *lists, *view_of_order;
         int64_t *column_starts, *list_starts;
-        veldris_get_factor_fenwa(solver_.handle, solver_.matrix_number, &supernodes, &panels, &supernode_starts,
+        veldris_get_factor_fenwa(solver_.handle, solver_.matrix_number, &supernodes, &blocks, &supernode_starts,
                                  &column_starts, &list_starts, &lists, &view_of_order);
-        if (!panels) return;
-        EXPECT_EQ(panels[0], diagonal[0]);
-        EXPECT_EQ(panels[column_starts[n_] - 2], diagonal[n_ - 1]);
+        if (!blocks) return;
+        EXPECT_EQ(blocks[0], diagonal[0]);
+        EXPECT_EQ(blocks[column_starts[n_] - 2], diagonal[n_ - 1]);
     }
 
     std::mt19937 random_;
