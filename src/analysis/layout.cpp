@@ -109,7 +109,7 @@ void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis)
         for (size_t b = 1; b < cuts.size(); ++b)
             std::fill_n(&analysis.pivot_block_end[node.first + cuts[b - 1]], cuts[b] - cuts[b - 1],
                         node.first + cuts[b]);
-        cut_strips(cuts, pivot_width, near_top ? top_tile_size : shape::panel_width, node, analysis.borders);
+        cut_strips(cuts, pivot_width, near_top ? top_tile_size : shape::tile_size, node, analysis.borders);
         place_block(node, analysis);
         add_counts(node, cuts, analysis);
     }

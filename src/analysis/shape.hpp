@@ -14,13 +14,13 @@ inline constexpr double harmless_zeros = 0.03;
 
 inline constexpr int sorted_from = 16;  // columns of a supernode from which on their order matters
 
-inline constexpr int panel_width = 384;    // also the least height of a strip below the square
+inline constexpr int tile_size = 384;  // the usual width of a panel, and the least height of a strip below the square
 inline constexpr double root_taper = 0.5;  // a root's last panels are narrower, as no other work is left by then
 
 // A supernode with more than this share of the work beneath it has hardly any other beside it. Its own tiles must keep
 // the threads busy, so their size follows the operations of the whole factorization (as a real symmetric one).
 inline constexpr double top_share = 1. / 3;
-inline int top_tile_size(double operations) { return std::clamp(int(std::cbrt(operations) / 8), 64, panel_width); }
+inline int top_tile_size(double operations) { return std::clamp(int(std::cbrt(operations) / 8), 64, tile_size); }
 
 inline constexpr int vector_length = 8;  // values; wide blocks, their rows and pivot blocks begin at multiples of it
 inline constexpr int aligned_from = 64;  // columns

@@ -36,7 +36,7 @@ constexpr TypeDefaults type_defaults[] = {
 
 constexpr int driver_metis_options[] = {0, 3, 1, 2, 0, 1, 0, 1};
 constexpr float iterative_defaults[] = {300, 1e-6f, 5000, 10, 0.01f, 0.005f, 10, 500, 25};  // single on purpose
-constexpr int many_threads = 5;  // the reported panels are narrower from here on
+constexpr int many_threads = 5;  // the reported pivot blocks are narrower from here on
 
 // iparam(first) to iparam(last)
 void clear_entries(int* iparam, int first, int last) { std::fill(iparam + first - 1, iparam + last, 0); }
@@ -129,7 +129,7 @@ AnalysisSettings read_analysis_settings(const Call& call, int threads) {
     options.scaling = options.matching && (scaling == 1 || (scaling == 2 && iparam[VELDRIS_IPARAM_PANEL_WIDTH] > 0));
 
     const PivotWidths widths = options.pivot_widths = pivot_widths(call);
-    settings.panel_width = iparam[VELDRIS_IPARAM_THREADS] < many_threads ? widths.undivided : widths.divided;
+    settings.pivot_width = iparam[VELDRIS_IPARAM_THREADS] < many_threads ? widths.undivided : widths.divided;
     options.block_size = within(iparam[VELDRIS_IPARAM_BLOCK_SIZE], options.pivot_widths.undivided);
     options.dense_columns = within(iparam[VELDRIS_IPARAM_DENSE_COLUMNS], call.n - 1);
 
@@ -230,7 +230,7 @@ void store_settings(const Call& call, const Settings& settings, ControlRecord& r
     record.metis_opts = analysis.ordering.metis;
     record.matching = analysis.matching;
     record.scaling = analysis.scaling;
-    record.panel_width = settings.analysis.panel_width;
+    record.panel_width = settings.analysis.pivot_width;
     record.ndense = analysis.dense_columns;
     record.nschur = analysis.constraints.schur;
     record.user_perm = settings.analysis.user_perm;

@@ -14,7 +14,7 @@ inline constexpr double default_tolerance = 1e-12;
 struct AnalysisSettings {
     AnalysisOptions options;  // without the caller's order and marks, which lie in `perm`
     int user_perm = 0;        // positive: given; negative: wanted
-    int panel_width = 0;      // as it is reported, which goes by the threads
+    int pivot_width = 0;      // as it is reported, which goes by the threads
     bool marks = false;
     int out_of_core = 0;           // iparam(50), if it is in force
     int two_level = 0, nodes = 1;  // as asked; the analysis may not grant it

@@ -220,7 +220,7 @@ TEST(Lu, FactorsMultiplyToTheMatrix) {
             }
 }
 
-TEST(Lu, PanelsHaveEightyColumns) {
+TEST(Lu, BlocksHaveEightyColumns) {
     Dense a = random_matrix('s', 81, 81);
     a(79, 79) = 50;
     a(80, 80) = 100;

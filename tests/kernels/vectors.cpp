@@ -124,15 +124,15 @@ Dense interchanged(void (*kernel)(const int*, const int*, V*, const int*, const 
 }
 
 TEST(Interchanges, GoForwardsOrBackwards) {
-    const Dense panel{{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}}, moved{{3, 1, 4, 2}, {7, 5, 8, 6}, {9, 10, 11, 12}};
+    const Dense block{{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}}, moved{{3, 1, 4, 2}, {7, 5, 8, 6}, {9, 10, 11, 12}};
     const Dense vector{{1}, {2}, {3}, {4}}, moved_vector{{3}, {1}, {4}, {2}};
     auto expect = [](const Dense& from, const Dense& to, int n, auto... kernels) {
         for (int k = 0; const Dense& result : {interchanged(kernels, from, n)...})
             EXPECT_EQ(result.values, to.values) << "member " << k++;
     };
-    expect(panel, moved, 2, lusp_veldris_, lusp_32_veldris_, c_lusp_veldris_, luspym_veldris_, luspym_32_veldris_,
+    expect(block, moved, 2, lusp_veldris_, lusp_32_veldris_, c_lusp_veldris_, luspym_veldris_, luspym_32_veldris_,
            c_luspym_veldris_);
-    expect(moved, panel, 2, lusp_inverse_veldris_, c_lusp_inverse_veldris_);
+    expect(moved, block, 2, lusp_inverse_veldris_, c_lusp_inverse_veldris_);
     expect(vector, moved_vector, 1, luspxmt_veldris_, luspxmt_32_veldris_, c_luspxmt_veldris_);
     expect(moved_vector, vector, 1, luspxm_veldris_, luspxm_32_veldris_, c_luspxm_veldris_);
     // Runs of two values overlap; they are exchanged value by value.

@@ -14,7 +14,7 @@ using namespace veldris::numeric;
 
 namespace {
 
-constexpr int panel_width = 80, unblocked = std::numeric_limits<int>::max();
+constexpr int block_width = 80, unblocked = std::numeric_limits<int>::max();
 
 // The caller's variables; null where a kernel has none, or does not write it.
 struct Results {
@@ -116,7 +116,7 @@ bool is_hermitian(Columns<V> a, int order) {
 
 // Eliminates the columns [first, end) among themselves. The interchanges go through the whole matrix.
 template <class V>
-void factor_panel(Columns<V> a, int first, int end, bool real_pivots, Recorder<V>& recorder) {
+void factor_block(Columns<V> a, int first, int end, bool real_pivots, Recorder<V>& recorder) {
     for (int k = first; k < end; ++k) {
         int p = k;
         double largest = 0;
@@ -140,9 +140,9 @@ void factor_panel(Columns<V> a, int first, int end, bool real_pivots, Recorder<V
     }
 }
 
-// What a factorized panel does to the columns right of it. BLAS sees the transposed matrix.
+// What a factorized block does to the columns right of it. BLAS sees the transposed matrix.
 template <class V>
-void update_right_of_panel(DenseView<V> t, int first, int end) {
+void update_right_of_block(DenseView<V> t, int first, int end) {
     using namespace blas;
     const SerialBlas serial;
     const DenseView<V> u12 = t.part(end, t.rows, first, end), l21 = t.part(first, end, end, t.cols);
@@ -161,8 +161,8 @@ void factor_on_diagonal(const char* routine, Columns<V> a, int width, const Resu
     Recorder<V> recorder(results, pivots, floor_for<V>(eps, PivotRule::diagonal));
     for (int first = 0, end; first < pivots; first = end) {
         end = first + std::min(width, pivots - first);
-        factor_panel(a, first, end, real_pivots, recorder);
-        if (end < a.cols) update_right_of_panel(a.transposed(), first, end);
+        factor_block(a, first, end, real_pivots, recorder);
+        if (end < a.cols) update_right_of_block(a.transposed(), first, end);
     }
 }
 
@@ -285,7 +285,7 @@ REAL_DIAGONAL_ENTRY(dgetf2_veldris_, double, "DGETF2", unblocked, false)
 REAL_DIAGONAL_ENTRY(dgetf2det_veldris_, double, "DGETF2", unblocked, true)
 REAL_DIAGONAL_ENTRY(sgetf2_veldris_, float, "SGETF2", unblocked, false)
 REAL_DIAGONAL_ENTRY(sgetf2det_veldris_, float, "SGETF2", unblocked, true)
-REAL_DIAGONAL_ENTRY(sgetrf_p_veldris_, float, "SGETRF_P", panel_width, false)
+REAL_DIAGONAL_ENTRY(sgetrf_p_veldris_, float, "SGETRF_P", block_width, false)
 
 void zgetf2_veldris_(const int* m, const int* n, void* a, const int* lda, int* ipiv, int* npert, const double* eps,
                      int* info) {
