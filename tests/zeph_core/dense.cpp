@@ -1,5 +1,5 @@
 // The two small dense matrices, whose danger is the transpose that LAPACK sees, and the wrappers of its routines.
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {

@@ -1,7 +1,7 @@
 // The triple of factors, the sorts, and the estimates of a factor's inverse.
 #include <numeric>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {

@@ -1,7 +1,7 @@
 // Permutations, their cycles, bit vectors, heaps and index lists.
 #include <map>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {

@@ -1,7 +1,7 @@
 // What is read off a sparse matrix: entries, norms, counts, and the findings of the checks.
 #include <cfloat>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {
@@ -98,11 +98,16 @@ TEST(Analysis, Profile) {
                   [] {
                       smat_profile_matrix(matrix({{8, 1, 100}, {98, -2, 1}}));
                   },
-                  2),
+                  every_message),
               "max_diag: 8.000000e+00,  min_diag: 2.000000e+00\nmax_mat:  1.000000e+02,  min_mat:  1.000000e+00\n" +
                   frame + "Need 101 buckets\n" + frame + "Dropping threshold might be: 7.495000e+00\n");
-    EXPECT_THAT(log_of([] { smat_profile_matrix(matrix({{8, 1, 100}, {98, 0, 0}})); }, 2), HasSubstr("Need 4 "));
-    EXPECT_THAT(log_of([] { smat_profile_matrix(matrix({{8, 1}, {1, 8}})); }, 2), HasSubstr("Need 2 "));
+    EXPECT_THAT(log_of(
+                    [] {
+                        smat_profile_matrix(matrix({{8, 1, 100}, {98, 0, 0}}));
+                    },
+                    every_message),
+                HasSubstr("Need 4 "));
+    EXPECT_THAT(log_of([] { smat_profile_matrix(matrix({{8, 1}, {1, 8}})); }, every_message), HasSubstr("Need 2 "));
 }
 
 TEST(Checks, NameEachFault) {

@@ -5,7 +5,7 @@
 #include <csignal>
 #include <filesystem>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {
@@ -24,7 +24,7 @@ TEST(Log, TheLevelChoosesTheMessages) {
     EXPECT_EQ(zeph_debug_get_level(), 1);
     EXPECT_EQ(log_of(write_all, 0), "");
     EXPECT_EQ(log_of(write_all, 1), "ERROR: e 1\nWARNING: w 100%\ns\n");
-    log_of(write_all, 2);
+    log_of(write_all, every_message);
     EXPECT_EQ(file_text("veldris-ml.out"),
               "[VELDRIS/ML]>> ERROR: e 1\n[VELDRIS/ML]>> WARNING: w 100%\n[VELDRIS/ML]>> s\n[VELDRIS/ML]>> i\nd 2");
 }

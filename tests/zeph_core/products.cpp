@@ -1,7 +1,7 @@
 // Products and sums of sparse and block matrices, against dense ones.
 #include <omp.h>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 extern "C" int multiply_from_c(double y[2]);
 

@@ -1,5 +1,5 @@
 // Copies of a sparse matrix in another storage or order, its blocks, and the way back.
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 #include "zeph_system.hpp"
 
 namespace zeph_test {

@@ -3,7 +3,7 @@
 
 #include <sys/resource.h>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {

@@ -1,7 +1,7 @@
 // Dense vectors, real and complex.
 #include <cfloat>
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 namespace {

@@ -1,7 +1,7 @@
 // Small systems as dense tables, and owners for what stands on the direct solver.
 #pragma once
 
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
 

@@ -298,7 +298,7 @@ TEST(SymmetricKinds, SolveWithACholeskyFactor) {
 
 TEST(SymmetricKinds, ReportWhatTheyDid) {
     const Own a = symmetric({{0, 0, 0, 2}, {0, 0, 1, 0}, {0, 0, 0, 1e-4}, {0, 0, 0, -4}});
-    const auto report = [&](precon* p) { return logged([&] { Precon(p).set_up(a); }, 2); };
+    const auto report = [&](precon* p) { return logged([&] { Precon(p).set_up(a); }, every_message); };
     EXPECT_THAT(report(named("ILDLT_SP")),
                 AllOf(HasSubstr("STPIV (drop: 1.0e-03, 1.0e+01;  1x1: 1.0e-08;  2x2: 1.0e-01) ...\n"),
                       HasSubstr("precon_ildlt_stpiv:  - Determine max_fill on avg. row length (max: 25).\n"),

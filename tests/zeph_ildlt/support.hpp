@@ -2,7 +2,7 @@
 #pragma once
 
 #include "models.hpp"
-#include "zeph_core/records.hpp"
+#include "support/records.hpp"
 #include "zeph_system.hpp"
 
 namespace zeph_test {
@@ -30,9 +30,7 @@ public:
     }
 
     // How far the apply is from turning A x back into x.
-    double error_on(const smat* a, const Values& x) const {
-        return distance(applied(values(Own(smat_vecmul(nullptr, a, vector_of(x, a->is_complex)))), a->is_complex), x);
-    }
+    double error_on(const smat* a, const Values& x) const { return distance(applied(times(a, x), a->is_complex), x); }
     double error(const smat* a) const { return error_on(a, Random(1).vector(a->m, a->is_complex)); }
 
 private:

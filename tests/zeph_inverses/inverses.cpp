@@ -4,14 +4,12 @@
 #include <thread>
 
 #include "models.hpp"
-#include "zeph_solvers/systems.hpp"
-#include "zeph_system.hpp"
+#include "support/systems.hpp"
 
+namespace zeph_test {
 namespace {
 
 using harness::ZephSystem;
-using testing::ElementsAre;
-using testing::HasSubstr;
 
 struct Fsai {
     int exponent = 2, pattern = XFSAI_MATRIX_EXPONENT, solution = XFSAI_LSQR;
@@ -37,43 +35,29 @@ const std::pair<const char*, Create> each_kind[] = {{"SPAIONE", precon_spaione_c
                                                     {"XFSAI", precon_xfsai_create},
                                                     {"MFSAI", precon_mfsai_create}};
 
-Held<precon> set_up(const Create& create, smat* a) {
-    Held<precon> p(create());
-    EXPECT_EQ(precon_setup(p.get(), a), 1);
+Own<precon> set_up(const Create& create, smat* a) {
+    Own p = create();
+    EXPECT_EQ(precon_setup(p, a), 1);
     return p;
-}
-
-Values applied(const Held<precon>& p, const Values& b) {
-    return values_of(*Held<vec>(precon_solve(nullptr, p.get(), vector_of(b).get())));
 }
 
 ZephSystem general(const harness::Problem& problem) { return ZephSystem(harness::in_general_storage(problem)); }
 
 // Of row i of L, with the diagonal.
-std::vector<uint32_t> columns_of(const Held<precon>& p, uint32_t i) {
+Indices columns_of(const precon* p, uint32_t i) {
     const smat* l = *static_cast<smat**>(p->M);
     return {l->ja + l->ia[i], l->ja + l->ia[i + 1]};
 }
 
-using Marks = std::unique_ptr<bitvec, decltype([](bitvec* marks) { bitvec_release(marks); })>;
-using Indices = std::unique_ptr<perm, decltype([](perm* p) { perm_free(p); })>;
-
-Marks marks_of(std::string_view rows) {  // '1' for a single row
-    Marks marks(bitvec_new(rows.size()));
-    for (size_t i = 0; i < rows.size(); ++i) marks->words[i / 32] |= uint32_t(rows[i] == '1') << i % 32;
-    return marks;
-}
-
 TEST(Inverses, SmallMatricesAreInverted) {
-    const auto diagonal = matrix_of({{-2, 0, 0}, {0, 3, 0}, {0, 0, -5}});
+    const auto diagonal = matrix({{-2, 0, 0}, {0, 3, 0}, {0, 0, -5}});
     for (const auto& [name, create] : each_kind)
-        EXPECT_THAT(applied(set_up(create, diagonal.get()), {-2, 6, 5}), near({1, 2, -1})) << name;
+        EXPECT_THAT(applied(set_up(create, diagonal), {-2, 6, 5}), Near({1, 2, -1})) << name;
 
-    const auto full = matrix_of({{4, 1, -2}, {3, 5, 1}, {1, -1, 6}});
-    const auto p = set_up(dense_spaione, full.get());
-    EXPECT_THAT(applied(p, {4, 3, 1}), near({1, 0, 0}));
-    EXPECT_THAT(values_of(*Held<vec>(precon_solve_trans(nullptr, p.get(), vector_of({4, 1, -2}).get()))),
-                near({1, 0, 0}));
+    const auto full = matrix({{4, 1, -2}, {3, 5, 1}, {1, -1, 6}});
+    const auto p = set_up(dense_spaione, full);
+    EXPECT_THAT(applied(p, {4, 3, 1}), Near({1, 0, 0}));
+    EXPECT_THAT(values(Own(precon_solve_trans(nullptr, p, vector_of({4, 1, -2})))), Near({1, 0, 0}));
 }
 
 TEST(Inverses, AFullPatternGivesTheExactFactor) {
@@ -92,14 +76,14 @@ TEST(Inverses, AFullPatternGivesTheExactFactor) {
                  {grid, Fsai{2, XFSAI_SYMBOLIC_INVERSE, XFSAI_QR}, 1e-10},
                  {pairs, Fsai{0, 0, XFSAI_QR}, 1e-10}};
     for (const auto& c : cases) {
-        precon_solve(c.system.x(), set_up(c.create, c.system.a()).get(), c.system.b());
+        precon_solve(c.system.x(), set_up(c.create, c.system.a()), c.system.b());
         EXPECT_LT(c.system.residual(), c.tolerance) << "case " << &c - cases;
     }
 }
 
 TEST(Inverses, PatternsFollowTheirParameters) {
     const auto a = Grid{5}.matrix();
-    const auto row_18 = [&](Fsai kind) { return columns_of(set_up(kind, a.get()), 18); };
+    const auto row_18 = [&](Fsai kind) { return columns_of(set_up(kind, a), 18); };
     EXPECT_THAT(row_18({.exponent = 1}), ElementsAre(13, 17, 18));
     EXPECT_THAT(row_18({.fill = 9}), ElementsAre(8, 12, 13, 14, 16, 17, 18));
     EXPECT_THAT(row_18({}), ElementsAre(12, 13, 14, 17, 18));  // the four largest
@@ -108,13 +92,13 @@ TEST(Inverses, PatternsFollowTheirParameters) {
     EXPECT_THAT(row_18({.pattern = XFSAI_APPROXIMATE_SYMBOLIC_INVERSE}),
                 ElementsAre(8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18));
 
-    const Indices first(perm_new(25));
+    const Own first = perm_new(25);
     for (int i = 0; i < 25; ++i) first->p[i] = std::max(i - 3, 0);
-    EXPECT_THAT(row_18({.exponent = 0, .first = first.get()}), ElementsAre(15, 16, 17, 18));
-    EXPECT_THAT(row_18({.fill = 9, .first = first.get()}), ElementsAre(16, 17, 18));
+    EXPECT_THAT(row_18({.exponent = 0, .first = first}), ElementsAre(15, 16, 17, 18));
+    EXPECT_THAT(row_18({.fill = 9, .first = first}), ElementsAre(16, 17, 18));
 
-    const Marks marks = marks_of("1111111001111110000011111");
-    const auto paired = set_up(Fsai{.fill = 9, .blocks = marks.get()}, a.get());
+    const Own marks = bits_of("1111111001111110000011111");
+    const auto paired = set_up(Fsai{.fill = 9, .blocks = marks}, a);
     EXPECT_THAT(columns_of(paired, 17), ElementsAre(7, 8, 11, 12, 13, 15, 16, 17));
     EXPECT_THAT(columns_of(paired, 18), ElementsAre(7, 8, 11, 12, 13, 15, 16, 18));
     EXPECT_THAT(columns_of(paired, 19), ElementsAre(9, 13, 14, 17, 18, 19));  // what the odd run leaves is single
@@ -122,7 +106,7 @@ TEST(Inverses, PatternsFollowTheirParameters) {
 
 TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
     const struct {
-        Rows a;
+        Table a;
         const char *marks, *marks_after;
         int pairs, bad, perturbed;
     } cases[] = {{{{2, 0, 0}, {0, 0, 1}, {0, 1, 0}}, "111", "100", 1, 0, 0},
@@ -137,29 +121,29 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
                   0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        const auto a = matrix_of(c.a);
-        const Marks marks = marks_of(c.marks);
-        Held<precon> p;
-        EXPECT_THAT(log_of([&] { p = set_up(Fsai{.blocks = marks.get()}, a.get()); }),
+        const auto a = matrix(c.a);
+        const Own marks = bits_of(c.marks);
+        Own<precon> p;
+        EXPECT_THAT(log_of([&] { p = set_up(Fsai{.blocks = marks}, a); }),
                     testing::AllOf(HasSubstr("of 2x2 pivots:         " + std::to_string(c.pairs)),
                                    HasSubstr("of bad 2x2 pivots:     " + std::to_string(c.bad)),
                                    HasSubstr("of perturbed 1x1:      " + std::to_string(c.perturbed))));
-        EXPECT_EQ(marks->words[0], marks_of(c.marks_after)->words[0]);
-        for (double entry : applied(p, Values(a->m, 1))) EXPECT_LT(std::abs(entry), 2e4);
+        EXPECT_EQ(marks->words[0], bits_of(c.marks_after)->words[0]);
+        for (Complex entry : applied(p, Values(a->m, 1))) EXPECT_LT(std::abs(entry), 2e4);
     }
 }
 
 TEST(Inverses, AColumnThatFailsIsThatOfDiag) {
-    const auto exchange = matrix_of({{0, 1}, {1, 0}}), singular = matrix_of({{4, 0, 0}, {0, 0, 0}, {0, 0, 2}});
-    EXPECT_EQ(applied(set_up(dense_spaione, singular.get()), {4, 1, 2}), (Values{1, 0, 1}));
-    EXPECT_EQ(applied(set_up(precon_spaindiag_create, singular.get()), {4, 1, 2}), (Values{1, 1, 1}));
-    EXPECT_THAT(applied(set_up(precon_spaione_create, exchange.get()), {1, 2}), near({2, 1}));
-    EXPECT_EQ(applied(set_up([] { return precon_spaindiag_create_param(0); }, exchange.get()), {1, 2}), (Values{1, 2}));
+    const auto exchange = matrix({{0, 1}, {1, 0}}), singular = matrix({{4, 0, 0}, {0, 0, 0}, {0, 0, 2}});
+    EXPECT_EQ(applied(set_up(dense_spaione, singular), {4, 1, 2}), (Values{1, 0, 1}));
+    EXPECT_EQ(applied(set_up(precon_spaindiag_create, singular), {4, 1, 2}), (Values{1, 1, 1}));
+    EXPECT_THAT(applied(set_up(precon_spaione_create, exchange), {1, 2}), Near({2, 1}));
+    EXPECT_EQ(applied(set_up([] { return precon_spaindiag_create_param(0); }, exchange), {1, 2}), (Values{1, 2}));
 
-    const auto stored_zeros = matrix_of({{1, 1, 1}, {0.3, 0.7, 0.1}, {0.2, 0.1, 0.9}});
+    const auto stored_zeros = matrix({{1, 1, 1}, {0.3, 0.7, 0.1}, {0.2, 0.1, 0.9}});
     std::fill_n(stored_zeros->a, 3, 0);
     for (const auto create : {dense_spaione, precon_spaindiag_create})
-        EXPECT_EQ(applied(set_up(create, stored_zeros.get()), {1, 0, 0}), (Values{1, 0, 0}));
+        EXPECT_EQ(applied(set_up(create, stored_zeros), {1, 0, 0}), (Values{1, 0, 0}));
 }
 
 TEST(Inverses, StepsOnTheModelProblems) {
@@ -186,7 +170,7 @@ TEST(Inverses, StepsOnTheModelProblems) {
                  {Fsai{.exponent = 4}, l, "PCG", 55},
                  {precon_xfsai_create, d, "SQMR", 75}};
     for (const auto& c : cases) {
-        const auto [steps, residual] = c.system.solve(c.method, set_up(c.create, c.system.a()).get());
+        const auto [steps, residual] = c.system.solve(c.method, set_up(c.create, c.system.a()));
         EXPECT_NEAR(steps, c.steps, 0.2 * c.steps) << "case " << &c - cases;
         EXPECT_LT(residual, 1e-7) << "case " << &c - cases;
     }
@@ -202,9 +186,9 @@ TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
     const Values b = random_values(n);
     const auto results = [&](int threads) {
         omp_set_num_threads(threads);
-        const Marks marks = marks_of(rows);
-        std::vector<Values> all{applied(set_up(Fsai{.solution = XFSAI_QR, .blocks = marks.get()}, a.get()), b)};
-        for (const auto& [name, create] : each_kind) all.push_back(applied(set_up(create, a.get()), b));
+        const Own marks = bits_of(rows);
+        std::vector<Values> all{applied(set_up(Fsai{.solution = XFSAI_QR, .blocks = marks}, a), b)};
+        for (const auto& [name, create] : each_kind) all.push_back(applied(set_up(create, a), b));
         return all;
     };
     std::vector<Values> on_three;
@@ -217,38 +201,38 @@ TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
 
 TEST(Inverses, ARefusedSetupLeavesARecordThatServesAgain) {
     const auto good = Grid{3}.matrix(), complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix();
-    const auto wide = matrix_of({{1, 2, 3, 4}, {5, 6, 7, 8}}), not_finite = Grid{.side = 3, .shift = NAN}.matrix();
+    const auto wide = matrix({{1, 2, 3, 4}, {5, 6, 7, 8}}), not_finite = Grid{.side = 3, .shift = NAN}.matrix();
     for (const auto& [name, create] : each_kind) {
         SCOPED_TRACE(name);
-        const auto p = set_up(create, good.get());
+        const auto p = set_up(create, good);
         const Values first = applied(p, Values(9, 1));
         for (smat* bad : {complex.get(), wide.get(), not_finite.get()})
-            EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(p.get(), bad), 0); }), HasSubstr("ERROR"));
-        EXPECT_EQ(precon_setup(p.get(), good.get()), 1);
+            EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(p, bad), 0); }), HasSubstr("ERROR"));
+        EXPECT_EQ(precon_setup(p, good), 1);
         EXPECT_EQ(applied(p, Values(9, 1)), first);
     }
 
-    const Marks few = marks_of("11");
-    const Indices short_one(perm_new(2)), beyond(perm_new(9));
+    const Own few = bits_of("11");
+    const Own short_one = perm_new(2), beyond = perm_new(9);
     std::fill_n(beyond->p, 9, 1);
     const Create wrong[] = {[] { return precon_spaindiag_create_param(-1); },
                             Fsai{.exponent = -1},
                             Fsai{.pattern = 3},
                             Fsai{.solution = -1},
-                            Fsai{.blocks = few.get()},
-                            Fsai{.first = short_one.get()},
-                            Fsai{.first = beyond.get()},
+                            Fsai{.blocks = few},
+                            Fsai{.first = short_one},
+                            Fsai{.first = beyond},
                             [] { return precon_mfsai_create_param(2, nullptr, nullptr, 5, 0, 0, 0, 1, 0.5, 1e-4); },
                             [] { return precon_mfsai_create_param(2, nullptr, nullptr, 0, 0, 2, 0, 1, 0.5, 1e-4); }};
-    for (const Create& create : wrong)
-        EXPECT_EQ(precon_setup(Held<precon>(create()).get(), good.get()), 0) << "case " << &create - wrong;
+    for (const Create& create : wrong) EXPECT_EQ(precon_setup(Own(create()), good), 0) << "case " << &create - wrong;
 }
 
 TEST(Inverses, WhatEndsTheProcess) {
     const auto a = Grid{2}.matrix(), triangle = Grid{.side = 2, .type = SMAT_SYMMETRIC}.matrix();
-    EXPECT_EXIT(set_up(Fsai{.solution = XFSAI_NE}, a.get()), testing::ExitedWithCode(1), "");
-    EXPECT_DEATH(set_up(precon_mfsai_create, triangle.get()), "A->sym == 0");
-    EXPECT_DEATH(set_up([] { return precon_spaindiag_create_param(2); }, a.get()), "n >= 2.n_diag . 1");
+    EXPECT_EXIT(set_up(Fsai{.solution = XFSAI_NE}, a), testing::ExitedWithCode(1), "");
+    EXPECT_DEATH(set_up(precon_mfsai_create, triangle), "A->sym == 0");
+    EXPECT_DEATH(set_up([] { return precon_spaindiag_create_param(2); }, a), "n >= 2.n_diag . 1");
 }
 
 }  // namespace
+}  // namespace zeph_test

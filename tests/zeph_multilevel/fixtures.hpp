@@ -2,17 +2,13 @@
 #pragma once
 
 #include "models.hpp"
-#include "zeph_solvers/systems.hpp"
-#include "zeph_system.hpp"
+#include "support/systems.hpp"
+
+namespace zeph_test {
 
 using harness::laplacian;
-using testing::ElementsAre;
-using testing::HasSubstr;
 
-inline Held<smat> as_stored(const harness::Problem& problem) {
-    return Held<smat>(smat_copy(harness::ZephSystem(problem).a()));
-}
-inline Held<smat> in_full(const harness::Problem& problem) { return as_stored(harness::in_general_storage(problem)); }
+inline Own<smat> in_full(const harness::Problem& problem) { return as_smat(harness::in_general_storage(problem)); }
 
 // Diffusion on a square. coefficient(x, y, along_y) belongs to the edge from that point to the next; the edges that
 // leave the square count if it has a boundary condition.
@@ -43,39 +39,19 @@ inline harness::Problem in_pairs(const harness::Problem& scalar) {
     return harness::from_entries(2, 2 * scalar.n, entries);
 }
 
-inline Held<precon> deep_amg(int bs = 1) { return Held<precon>(precon_amg_create_param(25, 200, 1, 1, bs, 0.5)); }
-inline Held<precon> deep_smaggr(int bs = 1) {
-    return Held<precon>(precon_smaggr_create_param(bs, 5, 200, 2, 2, 0.08, 0.5, 2.0 / 3));
-}
-inline Held<precon> deep_aml(double threshold = 1e-4) {
-    return Held<precon>(precon_aml_create_param(5, 100, 1, 1, threshold));
-}
-inline std::array<Held<precon>, 3> deep_kinds() { return {deep_amg(), deep_smaggr(), deep_aml()}; }
+inline Own<precon> deep_amg(int bs = 1) { return precon_amg_create_param(25, 200, 1, 1, bs, 0.5); }
+inline Own<precon> deep_smaggr(int bs = 1) { return precon_smaggr_create_param(bs, 5, 200, 2, 2, 0.08, 0.5, 2.0 / 3); }
+inline Own<precon> deep_aml(double threshold = 1e-4) { return precon_aml_create_param(5, 100, 1, 1, threshold); }
+inline std::array<Own<precon>, 3> deep_kinds() { return {deep_amg(), deep_smaggr(), deep_aml()}; }
 
-inline aml& hierarchy_of(const Held<precon>& p) {
+inline aml& hierarchy_of(const precon* p) {
     return p->name == std::string("SMAGGR") ? **static_cast<aml**>(p->M) : *static_cast<aml*>(p->M);
 }
 
-inline Values applied(const Held<precon>& p, const Values& b, const Values& start = {}) {
-    const auto x = vector_of(start.empty() ? Values(b.size()) : start);
-    return values_of(*precon_solve(x.get(), p.get(), vector_of(b).get()));
+// In place of `start`, which some kinds improve.
+inline Values applied(precon* p, const Values& b, const Values& start) {
+    const Own x = vector_of(start);
+    return values(precon_solve(x, p, vector_of(b)));
 }
 
-inline Values times(const smat& a, const Values& x) {
-    return values_of(*Held<vec>(smat_vecmul(nullptr, &a, vector_of(x).get())));
-}
-
-inline Rows rows_of(const smat& a) {
-    Rows rows(a.m, Values(a.n));
-    for (uint32_t i = 0; i < a.m; ++i)
-        for (uint32_t k = a.ia[i]; k < a.ia[i + 1]; ++k) rows[i].at(a.ja[k]) = a.a[k];
-    return rows;
-}
-
-// The block kinds print their norms.
-inline int set_up(const Held<precon>& p, const Held<smat>& a) {
-    testing::internal::CaptureStdout();
-    const int result = precon_setup(p.get(), a.get());
-    testing::internal::GetCapturedStdout();
-    return result;
-}
+}  // namespace zeph_test

@@ -1,6 +1,7 @@
 // The stand-alone entries of AML, AMG and SMAGGR, and what their levels hold.
 #include "fixtures.hpp"
 
+namespace zeph_test {
 namespace {
 
 using HeldHierarchy = std::unique_ptr<aml, void (*)(aml*)>;
@@ -10,35 +11,35 @@ Values two_level_cycle(const aml& m, const Values& start, const Values& right_si
                        const std::function<void(vec*, vec*)>& smooth) {
     const aml_level& level = *m.levels[0];
     const auto x = vector_of(start), b = vector_of(right_side);
-    smooth(x.get(), b.get());
-    const Held<vec> r(smat_calc_residual(nullptr, level.A, x.get(), b.get()));
-    if (level.perm) vec_permute(r.get(), level.perm);
-    const Held<vec> coarse_b(smat_vecmul(nullptr, level.R, r.get())), coarse_x(vec_new(level.R->m));
-    direct_solve(m.levels[1]->direct, coarse_x.get(), coarse_b.get());
-    const Held<vec> change(smat_vecmul(nullptr, level.P, coarse_x.get()));
-    if (level.perm) vec_permute_inverse(change.get(), level.perm);
-    vec_add(x.get(), x.get(), change.get());
-    smooth(x.get(), b.get());
-    return values_of(*x);
+    smooth(x, b);
+    const Own r = smat_calc_residual(nullptr, level.A, x, b);
+    if (level.perm) vec_permute(r, level.perm);
+    const Own coarse_b = smat_vecmul(nullptr, level.R, r), coarse_x = vec_new(level.R->m);
+    direct_solve(m.levels[1]->direct, coarse_x, coarse_b);
+    const Own change = smat_vecmul(nullptr, level.P, coarse_x);
+    if (level.perm) vec_permute_inverse(change, level.perm);
+    vec_add(x, x, change);
+    smooth(x, b);
+    return values(x);
 }
 
 TEST(Cycle, IsSmoothingAroundACoarseCorrection) {
     const auto a = Grid{.side = 20, .wind = 0.3}.matrix();
-    const auto diagonal = preconditioner("DIAG", *a);
-    const auto gmres = [&](vec* x, vec* b) { solve_gmres(a.get(), x, b, diagonal.get(), 5, nullptr, 1e-8); };
+    const auto diagonal = preconditioner("DIAG", a);
+    const auto gmres = [&](vec* x, vec* b) { solve_gmres(a, x, b, diagonal, 5, nullptr, 1e-8); };
     const auto sweeps = [&](vec* x, vec* b) {
-        for (int sweep = 0; sweep < 2; ++sweep) sgs_iter(a.get(), x, b);
+        for (int sweep = 0; sweep < 2; ++sweep) sgs_iter(a, x, b);
     };
-    const std::pair<Held<precon>, std::function<void(vec*, vec*)>> cases[] = {{deep_amg(), gmres},
-                                                                              {deep_smaggr(), sweeps}};
+    const std::pair<Own<precon>, std::function<void(vec*, vec*)>> cases[] = {{deep_amg(), gmres},
+                                                                             {deep_smaggr(), sweeps}};
     for (const auto& [p, smooth] : cases) {
         aml& m = hierarchy_of(p);
         m.max_levels = 2;
         ASSERT_EQ(set_up(p, a), 1);
-        EXPECT_EQ(m.levels[0]->A, a.get());
+        EXPECT_EQ(m.levels[0]->A, a);
         const Values b = random_values(a->m);
         for (const Values& start : {Values(a->m), random_values(a->m, 2)})
-            EXPECT_THAT(applied(p, b, start), near(two_level_cycle(m, start, b, smooth), 1e-11)) << p->name;
+            EXPECT_THAT(applied(p, b, start), Near(two_level_cycle(m, start, b, smooth), 1e-11)) << p->name;
     }
 }
 
@@ -59,38 +60,36 @@ TEST(StandAlone, AmgAndSmaggrIterateToAnAbsoluteResidual) {
     for (const auto& method : methods) {
         const HeldHierarchy m(method.create(), method.free);
         m->min_level_size = 100;
-        EXPECT_THAT(log_of([&] { EXPECT_EQ(method.setup(m.get(), a.get(), 1), 1); }), HasSubstr(method.summary));
+        EXPECT_THAT(log_of([&] { EXPECT_EQ(method.setup(m.get(), a, 1), 1); }), HasSubstr(method.summary));
         const auto x = vector_of(Values(a->m)), b = vector_of(random_values(a->m));
-        const auto iterate = [&](int maxiter) {
-            return method.solve(m.get(), x.get(), b.get(), nullptr, maxiter, nullptr, 1e-7);
-        };
-        EXPECT_THAT(log_of([&] { EXPECT_EQ(iterate(0), 1); }), HasSubstr(method.step));
+        const auto iterate = [&](int maxiter) { return method.solve(m.get(), x, b, nullptr, maxiter, nullptr, 1e-7); };
+        EXPECT_THAT(log_of([&] { EXPECT_EQ(iterate(0), 1); }, every_message), HasSubstr(method.step));
         EXPECT_LT(iterate(100), 30);
-        EXPECT_LT(relative_residual(*a, *x, *b) * vec_euclid_norm(b.get()), 1e-7);
+        EXPECT_LT(relative_residual(a, x, b) * vec_euclid_norm(b), 1e-7);
         b->v[5] = NAN;
         EXPECT_THAT(log_of([&] { EXPECT_EQ(iterate(100), 1); }), HasSubstr("ERROR"));
     }
 }
 
 TEST(StandAlone, SmaggrHalvesItsThresholdAndKeepsItsBlocks) {
-    const auto a = as_stored(in_pairs(laplacian(40, 40)));
+    const auto a = as_smat(in_pairs(laplacian(40, 40)));
     const auto p = deep_smaggr(2);
     ASSERT_EQ(set_up(p, a), 1);
     aml& m = hierarchy_of(p);
     EXPECT_EQ(m.levels[0]->agg_threshold, 0.08);
     EXPECT_EQ(m.levels[1]->agg_threshold, 0.04);
-    const smat& last = *m.levels[m.nlevels - 1]->A;
-    EXPECT_EQ(last.m % 2, 0u);
-    const Values x = random_values(last.m);
-    const auto found = vector_of(Values(last.m));
-    EXPECT_EQ(smaggr_solve_rec(&m, m.nlevels - 1, found.get(), vector_of(times(last, x)).get()), 0);
-    EXPECT_THAT(values_of(*found), near(x));
+    const smat* last = m.levels[m.nlevels - 1]->A;
+    EXPECT_EQ(last->m % 2, 0u);
+    const Values x = random_values(last->m);
+    const auto found = vector_of(Values(last->m));
+    EXPECT_EQ(smaggr_solve_rec(&m, m.nlevels - 1, found, vector_of(times(last, x))), 0);
+    EXPECT_THAT(values(found), Near(x));
 }
 
 TEST(Aml, ConvergesWithEachOfItsMethods) {
     const auto a = Grid{.side = 16, .wind = 0.2, .shift = -0.5}.matrix();
     const Values solution = random_values(a->m);
-    const auto b = vector_of(times(*a, solution));
+    const auto b = vector_of(times(a, solution));
     for (const int coarsening : {COARSENING_IS_GREEDY, COARSENING_BLOCK_IS})
         for (const int projection : {PROJECTION_GALERKIN, PROJECTION_LEFT_SCHUR})
             for (const int smoother : {SMOOTHING_ILUT, SMOOTHING_GS})
@@ -105,32 +104,32 @@ TEST(Aml, ConvergesWithEachOfItsMethods) {
                     m->param->smoothing_method = smoother;
                     m->param->correction_method = correction;
                     m->param->pre_smooth = m->param->pst_smooth = 1;
-                    ASSERT_EQ(aml_setup(m.get(), a.get()), 1);
+                    ASSERT_EQ(aml_setup(m.get(), a), 1);
                     EXPECT_GE(m->nlevels, 3);
                     const auto x = vector_of(Values(a->m));
-                    for (int cycle = 0; cycle < 25; ++cycle) aml_solve(m.get(), x.get(), b.get());
-                    EXPECT_THAT(values_of(*x), near(solution, 1e-8));
+                    for (int cycle = 0; cycle < 25; ++cycle) aml_solve(m.get(), x, b);
+                    EXPECT_THAT(values(x), Near(solution, 1e-8));
                 }
 }
 
 TEST(Aml, LevelsHoldTheBlocksAndBothProjections) {
-    const auto a = matrix_of({{2, -1, 0}, {-2, 4, -1}, {0, -1, 4}});
+    const auto a = matrix({{2, -1, 0}, {-2, 4, -1}, {0, -1, 4}});
     for (const int projection : {PROJECTION_GALERKIN, PROJECTION_LEFT_SCHUR}) {
         const HeldHierarchy m(aml_new(), aml_free);
         m->min_level_size = 1;
         m->param->projection_method = projection;
-        ASSERT_EQ(aml_setup(m.get(), a.get()), 1);
+        ASSERT_EQ(aml_setup(m.get(), a), 1);
         aml_level& level = *m->levels[0];
         EXPECT_EQ(level.coarse_size, 1);
-        EXPECT_EQ(rows_of(*level.A), (Rows{{2, 0, -1}, {0, 4, -1}, {-2, -1, 4}}));
-        EXPECT_EQ(rows_of(*level.inv), (Rows{{0.5, 0}, {0, 0.25}}));
-        EXPECT_EQ(rows_of(*level.R), (Rows{{1, 0.25, 1}}));
-        EXPECT_EQ(rows_of(*level.P), (Rows{{0.5}, {0.25}, {1}}));
-        EXPECT_EQ(rows_of(*m->levels[1]->A), (Rows{{2.75}}));
+        EXPECT_EQ(dense(level.A), (Table{{2, 0, -1}, {0, 4, -1}, {-2, -1, 4}}));
+        EXPECT_EQ(dense(level.inv), (Table{{0.5, 0}, {0, 0.25}}));
+        EXPECT_EQ(dense(level.R), (Table{{1, 0.25, 1}}));
+        EXPECT_EQ(dense(level.P), (Table{{0.5}, {0.25}, {1}}));
+        EXPECT_EQ(dense(m->levels[1]->A), (Table{{2.75}}));
 
         const auto x = vector_of({0, 0, 0});
-        smoothing(&level, x.get(), vector_of({2, 4, 1}).get(), SMOOTHING_GS, 1);
-        EXPECT_THAT(values_of(*x), ElementsAre(1, 1, 1));
+        smoothing(&level, x, vector_of({2, 4, 1}), SMOOTHING_GS, 1);
+        EXPECT_EQ(values(x), (Values{1, 1, 1}));
     }
 }
 
@@ -154,13 +153,14 @@ TEST(Aml, ReportsUnknownMethods) {
 TEST(Aml, OneCallIsOneCycle) {
     const auto a = Grid{20}.matrix();
     const Values solution = random_values(a->m);
-    const auto b = vector_of(times(*a, solution)), exact = vector_of(solution), x = vector_of(Values(a->m));
-    EXPECT_EQ(solve_aml(a.get(), exact.get(), b.get()), 1);
-    EXPECT_THAT(values_of(*exact), near(solution));
-    EXPECT_EQ(solve_aml(a.get(), x.get(), b.get()), 1);
-    EXPECT_LT(relative_residual(*a, *x, *b), 0.1);
+    const auto b = vector_of(times(a, solution)), exact = vector_of(solution), x = vector_of(Values(a->m));
+    EXPECT_EQ(solve_aml(a, exact, b), 1);
+    EXPECT_THAT(values(exact), Near(solution));
+    EXPECT_EQ(solve_aml(a, x, b), 1);
+    EXPECT_LT(relative_residual(a, x, b), 0.1);
     a->a[3] = NAN;
-    EXPECT_EQ(solve_aml(a.get(), x.get(), b.get()), 0);
+    EXPECT_EQ(solve_aml(a, x, b), 0);
 }
 
 }  // namespace
+}  // namespace zeph_test

@@ -5,13 +5,14 @@
 
 #include "fixtures.hpp"
 
+namespace zeph_test {
 namespace {
 
-std::vector<Held<precon>> all_kinds() {
-    std::vector<Held<precon>> kinds;
+std::vector<Own<precon>> all_kinds() {
+    std::vector<Own<precon>> kinds;
     for (const char* name : {"AML", "AMG", "SMAGGR", "BLOCKLU", "BLOCKGS"})
         kinds.emplace_back(precon_new_by_name(name));
-    for (Held<precon>& p : deep_kinds()) kinds.push_back(std::move(p));
+    for (Own<precon>& p : deep_kinds()) kinds.push_back(std::move(p));
     kinds.push_back(deep_amg(2));
     kinds.emplace_back(precon_blocklu_create_param(2, nullptr));
     kinds.emplace_back(precon_block_gs_create_param(4, nullptr, ZEPH_RELAX_SGS, 1));
@@ -41,44 +42,43 @@ TEST(Multigrid, TakesFewStepsOnDiffusionProblems) {
         {"pairs", in_pairs(laplacian(16, 16, 16)), 2, 8, 12},
     };
     for (const auto& c : cases)
-        for (const auto& a : {as_stored(c.problem), in_full(c.problem)})
+        for (const auto& a : {as_smat(c.problem), in_full(c.problem)})
             for (const auto& [p, most] : {std::pair(deep_amg(c.block_size), c.amg_steps),
                                           std::pair(deep_smaggr(c.block_size), c.smaggr_steps)}) {
                 SCOPED_TRACE(testing::Message() << c.name << ", " << p->name << ", sym " << a->sym);
                 ASSERT_EQ(set_up(p, a), 1);
                 EXPECT_GE(hierarchy_of(p).nlevels, 3);
-                const Outcome outcome = solve("PCG", *a, random_values(a->m), {.p = p.get()});
+                const Outcome outcome = solve("PCG", a, random_values(a->m), {.p = p});
                 EXPECT_LE(outcome.count, most);
                 EXPECT_LT(outcome.true_relres, 1e-8);
             }
 }
 
 TEST(Multigrid, AmlConvergesAndIsExactWithoutDropping) {
-    const auto a = as_stored(laplacian(100, 100));
+    const auto a = as_smat(laplacian(100, 100));
     const auto p = deep_aml(), exact = deep_aml(0);
     ASSERT_TRUE(set_up(p, a) && set_up(exact, a));
     const Values x = random_values(a->m);
-    const Outcome outcome = solve("PCG", *a, x, {.p = p.get()});
+    const Outcome outcome = solve("PCG", a, x, {.p = p});
     EXPECT_LE(outcome.count, 35);
     EXPECT_LT(outcome.true_relres, 1e-8);
     EXPECT_EQ(hierarchy_of(exact).nlevels, 5);
-    EXPECT_THAT(applied(exact, times(*a, x)), near(x, 1e-10));
+    EXPECT_THAT(applied(exact, times(a, x)), Near(x, 1e-10));
 }
 
 TEST(Multigrid, ServesEveryKrylovMethod) {
     const auto a = in_full(chessboard(48));
-    for (const Held<precon>& p : deep_kinds()) {
+    for (const Own<precon>& p : deep_kinds()) {
         ASSERT_EQ(set_up(p, a), 1);
         for (const char* method : {"PCG", "BICGSTAB", "GMRES", "GMRESDR", "SQMR"})
-            EXPECT_LT(solve(method, *a, random_values(a->m), {.p = p.get()}).true_relres, 1e-6)
-                << p->name << ", " << method;
+            EXPECT_LT(solve(method, a, random_values(a->m), {.p = p}).true_relres, 1e-6) << p->name << ", " << method;
     }
 }
 
 TEST(Multigrid, ACycleKeepsTheSolutionAndHasTheSameBitsOnAnyThreads) {
     const auto a = in_full(laplacian(200, 200));
-    const Values x = random_values(a->m), b = times(*a, x), zeros(a->m);
-    for (const Held<precon>& p : deep_kinds()) {
+    const Values x = random_values(a->m), b = times(a, x), zeros(a->m);
+    for (const Own<precon>& p : deep_kinds()) {
         SCOPED_TRACE(p->name);
         std::vector<Values> results;
         for (const int threads : {1, 3}) {
@@ -87,21 +87,21 @@ TEST(Multigrid, ACycleKeepsTheSolutionAndHasTheSameBitsOnAnyThreads) {
             results.push_back(applied(p, b));
         }
         EXPECT_TRUE(results[0] == results[1]);
-        EXPECT_THAT(applied(p, b, x), near(x, 1e-11));
+        EXPECT_THAT(applied(p, b, x), Near(x, 1e-11));
         EXPECT_TRUE(applied(p, zeros) == zeros);
     }
 }
 
 TEST(Multigrid, SmaggrIsSymmetric) {
-    const auto a = as_stored(chessboard(40));
+    const auto a = as_smat(chessboard(40));
     const auto p = deep_smaggr();
     ASSERT_EQ(set_up(p, a), 1);
     const Values u = random_values(a->m, 1), v = random_values(a->m, 2);
     const auto form = [&](const Values& left, const Values& right) {
-        return std::inner_product(left.begin(), left.end(), applied(p, right).begin(), 0.0);
+        return std::inner_product(left.begin(), left.end(), applied(p, right).begin(), Complex()).real();
     };
     EXPECT_NEAR(form(u, v), form(v, u), 1e-12 * form(u, u));
-    EXPECT_EQ(values_of(*Held<vec>(precon_solve_trans(nullptr, p.get(), vector_of(u).get()))), applied(p, u));
+    EXPECT_EQ(values(Own(precon_solve_trans(nullptr, p, vector_of(u)))), applied(p, u));
 }
 
 // The points of a square without boundary condition, each coupled more to the next of its line than to the previous.
@@ -118,24 +118,24 @@ harness::Problem drift(int side) {
 
 // Each record is set up again and again, for other orders.
 TEST(AllKinds, SolveUnusualMatrices) {
-    const std::pair<const char*, Held<smat>> cases[] = {
-        {"order 1", matrix_of({{3}})},
-        {"diagonal", as_stored(banded(600, 0, 1, 0))},
-        {"lower", as_stored(banded(600, -1, 2, 0))},
-        {"upper", as_stored(banded(600, 0, 2, -1))},
-        {"order 10,001", as_stored(laplacian(73, 137))},
+    const std::pair<const char*, Own<smat>> cases[] = {
+        {"order 1", matrix({{3}})},
+        {"diagonal", as_smat(banded(600, 0, 1, 0))},
+        {"lower", as_smat(banded(600, -1, 2, 0))},
+        {"upper", as_smat(banded(600, 0, 2, -1))},
+        {"order 10,001", as_smat(laplacian(73, 137))},
         {"negative definite", Grid{.side = 30, .scale = -1}.matrix()},
         {"no boundary condition", in_full(diffusion(
                                       30, [](int, int, bool) { return 1; }, false))},
-        {"no boundary condition, unsymmetric", as_stored(drift(30))},
+        {"no boundary condition, unsymmetric", as_smat(drift(30))},
     };
-    for (const Held<precon>& p : all_kinds())
+    for (const Own<precon>& p : all_kinds())
         for (const auto& [name, a] : cases) {
             SCOPED_TRACE(testing::Message() << p->name << ", " << name);
-            const Held<smat> before(smat_copy(a.get()));
+            const Own before = smat_copy(a);
             ASSERT_EQ(set_up(p, a), 1);
-            EXPECT_LT(solve("GMRES", *a, times(*a, random_values(a->m)), {.p = p.get()}).true_relres, 1e-6);
-            EXPECT_TRUE(smat_equal(a.get(), before.get()));
+            EXPECT_LT(solve("GMRES", a, times(a, random_values(a->m)), {.p = p}).true_relres, 1e-6);
+            EXPECT_TRUE(smat_equal(a, before));
         }
 }
 
@@ -149,22 +149,21 @@ TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
             entries.push_back({order + e.row, order + e.column, e.value});
         order += side * side;
     }
-    const auto a = as_stored(harness::from_entries(2, order, entries));
-    const Values b = times(*a, random_values(order));
-    for (const Held<precon>& p : deep_kinds()) {
+    const auto a = as_smat(harness::from_entries(2, order, entries));
+    const Values b = times(a, random_values(order));
+    for (const Own<precon>& p : deep_kinds()) {
         ASSERT_EQ(set_up(p, a), 1) << p->name;
         for (const char* method : {"PCG", "GMRES", "SQMR"})
-            EXPECT_LT(solve(method, *a, b, {.p = p.get()}).true_relres, 1e-6) << p->name << ", " << method;
+            EXPECT_LT(solve(method, a, b, {.p = p}).true_relres, 1e-6) << p->name << ", " << method;
     }
 }
 
 TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
     const auto good = Grid{20}.matrix(), with_nan = Grid{20}.matrix();
     with_nan->a[77] = NAN;
-    const auto complex = Grid{.side = 20, .type = SMAT_COMPLEX_GENERAL}.matrix(),
-               wide = matrix_of({{1, 0, 2}, {0, 1, 0}});
-    for (const Held<precon>& p : all_kinds())
-        for (const Held<smat>* bad : {&with_nan, &complex, &wide}) {
+    const auto complex = Grid{.side = 20, .type = SMAT_COMPLEX_GENERAL}.matrix(), wide = matrix({{1, 0, 2}, {0, 1, 0}});
+    for (const Own<precon>& p : all_kinds())
+        for (const Own<smat>* bad : {&with_nan, &complex, &wide}) {
             SCOPED_TRACE(p->name);
             ASSERT_EQ(set_up(p, good), 1);
             EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, *bad), 0); }), HasSubstr("ERROR"));
@@ -172,16 +171,16 @@ TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
 }
 
 TEST(Multigrid, SmaggrRefusesAMatrixOnWhichItsSweepsRunAway) {
-    const Held<smat> cases[] = {matrix_of({{-2, -2, 0, 0}, {-2, -2, 1, 0}, {0, 1, 1, 1}, {0, 0, 1, 2}}),
-                                as_stored(harness::from_entries(-2, 150, [] {
-                                    std::vector<harness::Entry> entries{{0, 0, 0.5}};
-                                    for (int i = 1; i < 150; ++i)
-                                        entries.insert(entries.end(), {{i, i, 0.5}, {i - 1, i, -1}});
-                                    return entries;
-                                }()))};
-    const Held<precon> p(precon_smaggr_create_param(1, 5, 1, 2, 2, 0.08, 0.5, 2.0 / 3));
-    for (const Held<smat>& a : cases) EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("diverges"));
-    EXPECT_EQ(set_up(p, matrix_of({{1e18, -9e8}, {-9e8, 1}})), 1);  // definite, in different units
+    const Own<smat> cases[] = {matrix({{-2, -2, 0, 0}, {-2, -2, 1, 0}, {0, 1, 1, 1}, {0, 0, 1, 2}}),
+                               as_smat(harness::from_entries(-2, 150, [] {
+                                   std::vector<harness::Entry> entries{{0, 0, 0.5}};
+                                   for (int i = 1; i < 150; ++i)
+                                       entries.insert(entries.end(), {{i, i, 0.5}, {i - 1, i, -1}});
+                                   return entries;
+                               }()))};
+    const Own p = precon_smaggr_create_param(1, 5, 1, 2, 2, 0.08, 0.5, 2.0 / 3);
+    for (const Own<smat>& a : cases) EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("diverges"));
+    EXPECT_EQ(set_up(p, matrix({{1e18, -9e8}, {-9e8, 1}})), 1);  // definite, in different units
 }
 
 // A fine point's neighbours are all coarse, and coupled to each other on the next level.
@@ -194,14 +193,14 @@ TEST(Multigrid, AmlKeepsTheNextLevelSparseWhereverAFullRowStands) {
             if (i != full) entries.push_back({std::min(i, full), std::max(i, full), -1});
         }
         const auto p = deep_aml(0);
-        ASSERT_EQ(set_up(p, as_stored(harness::from_entries(2, n, entries))), 1);
+        ASSERT_EQ(set_up(p, as_smat(harness::from_entries(2, n, entries))), 1);
         EXPECT_EQ(hierarchy_of(p).levels[1]->A->nnz, 1u);
     }
 }
 
 TEST(Multigrid, RefusesToDivideByZero) {
-    const auto a = as_stored(harness::coupled_pairs(15, 15));
-    for (const Held<precon>& p : {deep_smaggr(), deep_aml()}) {
+    const auto a = as_smat(harness::coupled_pairs(15, 15));
+    for (const Own<precon>& p : {deep_smaggr(), deep_aml()}) {
         EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("cannot divide"));
         EXPECT_EQ(hierarchy_of(p).nlevels, 0);
     }
@@ -214,36 +213,35 @@ TEST(Multigrid, RefusesToDivideByZero) {
 
 TEST(Multigrid, BoundsItsParameters) {
     const auto a = Grid{41}.matrix();
-    for (const Held<precon>& p : {Held<precon>(precon_aml_create_param(9, 1, 0, 0, 0)),
-                                  Held<precon>(precon_smaggr_create_param(1, 9, 0, 1, 1, 0.08, 0.5, 0.6))}) {
+    for (const Own<precon>& p : {Own(precon_aml_create_param(9, 1, 0, 0, 0)),
+                                 Own(precon_smaggr_create_param(1, 9, 0, 1, 1, 0.08, 0.5, 0.6))}) {
         ASSERT_EQ(set_up(p, a), 1);
         EXPECT_EQ(hierarchy_of(p).nlevels, 5);
     }
     for (const int bs : {0, 2})
-        for (const Held<precon>& p : {deep_amg(bs), deep_smaggr(bs)})
+        for (const Own<precon>& p : {deep_amg(bs), deep_smaggr(bs)})
             EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 1); }), HasSubstr("WARNING: Block size"));
 }
 
 // Block relaxation by dense solves.
-Values relaxed(const Rows& a, const std::vector<int32_t>& sizes, const Values& b, int relaxation, double omega) {
+Values relaxed(const Table& a, const std::vector<int32_t>& sizes, const Values& b, int relaxation, double omega) {
     Values y(b.size());
     const auto step = [&](size_t k) {
         const int first = std::accumulate(sizes.begin(), sizes.begin() + k, 0), size = sizes[k];
         if (size == 0) return;
-        dmat* inverse = dmat_new(size, size);
+        const Own inverse = dmat_new(size, size);
         Values rest(b.begin() + first, b.begin() + first + size);
         for (int i = 0; i < size; ++i)
             for (int j = 0; j < std::ssize(b); ++j) {
                 if (j >= first && j < first + size)
-                    inverse->a[i * size + j - first] = a[first + i][j];
+                    inverse->a[i * size + j - first] = a[first + i][j].real();
                 else if (relaxation != ZEPH_RELAX_JAC)
                     rest[i] -= a[first + i][j] * y[j];
             }
         dmat_invert(inverse);
         for (int i = 0; i < size; ++i)
             y[first + i] = (relaxation == ZEPH_RELAX_SOR ? omega : 1) *
-                           std::inner_product(rest.begin(), rest.end(), inverse->a + i * size, 0.0);
-        dmat_free(inverse);
+                           std::inner_product(rest.begin(), rest.end(), inverse->a + i * size, Complex());
     };
     for (size_t k = 0; k < sizes.size(); ++k) step(k);
     if (relaxation == ZEPH_RELAX_SGS)
@@ -256,38 +254,39 @@ TEST(Blocks, AgreeWithDenseRelaxation) {
     const Values b = random_values(49), old_output = random_values(49, 2);
     const std::vector<int32_t> sizes{20, 0, 4, 25};
     for (const int relaxation : {ZEPH_RELAX_GS, ZEPH_RELAX_JAC, ZEPH_RELAX_SGS, ZEPH_RELAX_SOR}) {
-        const Held<precon> p(precon_block_gs_create_param(4, sizes.data(), relaxation, 1.3));
+        const Own<precon> p(precon_block_gs_create_param(4, sizes.data(), relaxation, 1.3));
         EXPECT_EQ(p->name, std::string("BLOCK-") + relax_names[relaxation]);
-        const Values expected = relaxed(rows_of(*a), sizes, b, relaxation, 1.3);
+        const Values expected = relaxed(dense(a), sizes, b, relaxation, 1.3);
         for (const auto& [inner, tolerance] : {std::pair(10, 1e-12), std::pair(7, 2e-3)}) {
             p->ipar[2] = inner;
             ASSERT_EQ(set_up(p, a), 1);
-            EXPECT_THAT(applied(p, b, old_output), near(expected, tolerance)) << p->name << ", inner " << inner;
+            EXPECT_THAT(applied(p, b, old_output), Near(expected, tolerance)) << p->name << ", inner " << inner;
         }
     }
-    const Held<precon> given(precon_blocklu_create_param(4, sizes.data())), equal(precon_blocklu_create());
+    const Own given = precon_blocklu_create_param(4, sizes.data()), equal = precon_blocklu_create();
     ASSERT_TRUE(set_up(given, a) && set_up(equal, a));
-    EXPECT_THAT(applied(given, b), near(relaxed(rows_of(*a), sizes, b, ZEPH_RELAX_GS, 1), 2e-3));
-    EXPECT_THAT(applied(equal, b), near(relaxed(rows_of(*a), {16, 16, 17}, b, ZEPH_RELAX_GS, 1), 2e-3));
+    EXPECT_THAT(applied(given, b), Near(relaxed(dense(a), sizes, b, ZEPH_RELAX_GS, 1), 2e-3));
+    EXPECT_THAT(applied(equal, b), Near(relaxed(dense(a), {16, 16, 17}, b, ZEPH_RELAX_GS, 1), 2e-3));
 }
 
 TEST(Blocks, ReportBadParameters) {
-    const auto a = matrix_of({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
+    const auto a = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
     for (const std::vector<int32_t>& sizes : {std::vector<int32_t>{}, {2, 2}, {4, -1}, {1, 1, 1}})
-        for (const Held<precon>& p : {Held<precon>(precon_blocklu_create_param(sizes.size(), sizes.data())),
-                                      Held<precon>(precon_block_gs_create_param(sizes.size(), sizes.data(), 0, 1))})
+        for (const Own<precon>& p : {Own(precon_blocklu_create_param(sizes.size(), sizes.data())),
+                                     Own(precon_block_gs_create_param(sizes.size(), sizes.data(), 0, 1))})
             EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("ERROR"));
 
-    const Held<precon> p(precon_block_gs_create_param(1, nullptr, 17, 1));
+    const Own p = precon_block_gs_create_param(1, nullptr, 17, 1);
     for (const auto& [inner, name] : {std::pair(11, "DIAG"), std::pair(99, "UNKNOWN")}) {
         p->ipar[2] = inner;
         EXPECT_THAT(log_of([&] { set_up(p, a); }),
                     HasSubstr(std::string("Preconditioner ") + name + " not supported."));
     }
     EXPECT_THAT(log_of([&] {
-                    EXPECT_THAT(applied(p, {1, 1, 1}, {4, 5, 6}), ElementsAre(4, 5, 6));
+                    EXPECT_EQ(applied(p, {1, 1, 1}, {4, 5, 6}), (Values{4, 5, 6}));
                 }),
                 HasSubstr("Unknown method."));
 }
 
 }  // namespace
+}  // namespace zeph_test

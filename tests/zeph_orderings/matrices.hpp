@@ -1,33 +1,16 @@
 // Sparse matrices for the tests of the orderings, and what a matching is judged by.
 #pragma once
 
-#include "../zeph_core/records.hpp"
 #include "support/graphs.hpp"
-#include "zeph_system.hpp"
+#include "support/records.hpp"
 
 namespace zeph_test {
-
-inline Own<smat> as_smat(const harness::Problem& problem) { return smat_copy(harness::ZephSystem(problem).a()); }
 
 inline Own<smat> renumbered(const smat* a) { return smat_copy_permute(a, perm_of(Random(1).permutation(a->m))); }
 
 // The pattern with both triangles and no diagonal.
 inline Own<smat> as_pattern(const graphs::Lists& graph) {
     return from_arrays(graph.n, {graph.xadj.begin(), graph.xadj.end()}, {graph.adjncy.begin(), graph.adjncy.end()});
-}
-
-// From a text like "1001".
-inline Own<bitvec> bits_of(const std::string& text) {
-    Own bits = bitvec_new(text.size());
-    for (size_t i = 0; i < text.size(); ++i)
-        if (text[i] == '1') bitvec_set(bits, i);
-    return bits;
-}
-
-inline std::string text_of(const bitvec* bits) {
-    std::string text;
-    for (uint32_t i = 0; i < bits->size; ++i) text += bitvec_is_set(bits, i) ? '1' : '0';
-    return text;
 }
 
 // 1, 10, 1, 10, ... beside a zero diagonal. To make the ones the largest entries takes factors of 10^500.

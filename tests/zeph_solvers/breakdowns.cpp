@@ -1,11 +1,10 @@
-#include "zeph_solvers/systems.hpp"
+#include "support/systems.hpp"
 
+namespace zeph_test {
 namespace {
 
-using testing::HasSubstr;
-
 bool all_finite(const Values& values) {
-    return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
+    return std::ranges::all_of(values, [](Complex value) { return std::isfinite(std::abs(value)); });
 }
 
 std::vector<std::string> every_name() {
@@ -17,7 +16,7 @@ std::vector<std::string> every_name() {
 TEST(Breakdown, TrivialSystemsAreSolvedByAll) {
     const struct {
         const char* name;
-        Rows a;
+        Table a;
         Values b, start;
     } cases[] = {{"exact start", {{2, 0}, {0, 1}}, {2, 1}, {1, 1}},
                  {"zero b", {{2, 0}, {0, 1}}, {0, 0}, {0, 0}},
@@ -32,11 +31,10 @@ TEST(Breakdown, TrivialSystemsAreSolvedByAll) {
                 for (double eps : {1e-8, 0.0}) {
                     if (name == "QMR" && kind == std::string("DIAG")) continue;
                     SCOPED_TRACE(testing::Message() << name << ", " << kind << ", " << c.name << ", " << eps);
-                    const auto a = matrix_of(c.a);
-                    const auto p = preconditioner(kind, *a);
-                    testing::internal::CaptureStdout();
-                    const Outcome out = solve(name, *a, c.b, {.p = p.get(), .maxiter = 50, .eps = eps}, c.start);
-                    testing::internal::GetCapturedStdout();
+                    const auto a = matrix(c.a);
+                    const auto p = preconditioner(kind, a);
+                    Outcome out;
+                    output_of([&] { out = solve(name, a, c.b, {.p = p, .maxiter = 50, .eps = eps}, c.start); });
                     EXPECT_LE(out.relres, 1e-8);
                     EXPECT_LE(out.true_relres, 1e-8);
                     const auto method = std::ranges::find(all_methods(), name, &Method::name);
@@ -49,7 +47,7 @@ TEST(Breakdown, TrivialSystemsAreSolvedByAll) {
 TEST(Breakdown, EndsWithWhatIsKnown) {
     const struct {
         const char* method;
-        Rows a;
+        Table a;
         Values b, x;
         double relres;
         const char* message;
@@ -72,23 +70,23 @@ TEST(Breakdown, EndsWithWhatIsKnown) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.method << " in case " << &c - cases);
         Outcome out;
-        EXPECT_THAT(log_of([&] { out = solve(c.method, *matrix_of(c.a), c.b); }), HasSubstr(c.message));
-        EXPECT_THAT(out.x, near(c.x));
+        EXPECT_THAT(log_of([&] { out = solve(c.method, matrix(c.a), c.b); }, every_message), HasSubstr(c.message));
+        EXPECT_THAT(out.x, Near(c.x));
         EXPECT_NEAR(out.relres, c.relres, 1e-12);
     }
 }
 
 TEST(Breakdown, SymmetricQmrTellsAVanishingRho) {
-    const auto a = matrix_of({{1, 2}, {2, -1}});
-    const auto p = preconditioner("DIAG", *a);
+    const auto a = matrix({{1, 2}, {2, -1}});
+    const auto p = preconditioner("DIAG", a);
     Outcome out;
     EXPECT_THAT(log_of([&] {
-                    out = solve("SQMR", *a, {1, 1}, {.p = p.get()});
+                    out = solve("SQMR", a, {1, 1}, {.p = p});
                 }),
                 HasSubstr("SQMR convergence error (rho is zero)  Exitus"));
     EXPECT_EQ(out.status, SQMR_RHO_ZERO);
-    EXPECT_EQ(solve("tarn", *a, {1, 1}, {.p = p.get()}).status, 2);
-    EXPECT_THAT(log_of([&] { out = solve("SYMMLQ", *a, {1, 2}, {.p = p.get()}); }), HasSubstr("not a pos-def"));
+    EXPECT_EQ(solve("tarn", a, {1, 1}, {.p = p}).status, 2);
+    EXPECT_THAT(log_of([&] { out = solve("SYMMLQ", a, {1, 2}, {.p = p}); }), HasSubstr("not a pos-def"));
     EXPECT_EQ(out.relres, 1);
 }
 
@@ -105,7 +103,7 @@ TEST(Breakdown, NoMethodCallsAFailureASuccess) {
         std::mt19937 random(seed);
         const auto draw = [&] { return random() % 3 == 0 ? 0.0 : int(random() % 5) - 2.0; };
         const size_t n = 2 + seed % 3;
-        Rows rows(n, Values(n));
+        Table rows(n, Values(n));
         Values b(n);
         for (size_t i = 0; i < n; ++i) {
             b[i] = draw();
@@ -114,36 +112,41 @@ TEST(Breakdown, NoMethodCallsAFailureASuccess) {
                 rows[j][i] = seed % 2 ? rows[i][j] : draw();
             }
         }
-        const auto a = matrix_of(rows);
-        const auto p = preconditioner(seed % 5 == 0 ? "DIAG" : "DUMMY", *a);
+        const auto a = matrix(rows);
+        const auto p = preconditioner(seed % 5 == 0 ? "DIAG" : "DUMMY", a);
         for (const Method& method : all_methods()) {
             SCOPED_TRACE(testing::Message() << method.name << ", seed " << seed);
-            expect_honest(solve(method.name, *a, b, {.p = p.get(), .maxiter = 40}));
+            expect_honest(solve(method.name, a, b, {.p = p, .maxiter = 40}));
         }
     }
 }
 
 TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
-    const auto singular = matrix_of({{1, 0}, {0, 0}}), regular = Grid{3}.matrix();
-    const auto nothing = preconditioner("SAINV", *regular);
+    const auto singular = matrix({{1, 0}, {0, 0}}), regular = Grid{3}.matrix();
+    const auto nothing = preconditioner("SAINV", regular);
     for (const Method& method : all_methods()) {
         SCOPED_TRACE(method.name);
-        EXPECT_GT(solve(method.name, *singular, {1, 1}).relres, 0.4);
-        EXPECT_EQ(solve(method.name, *regular, Values(9, 1), {.p = nothing.get()}).relres, 1);
-        EXPECT_FALSE(solve(method.name, *singular, {NAN, 1}).relres < 1);
-        EXPECT_FALSE(solve(method.name, *matrix_of({{1, NAN}, {NAN, 1}}), {1, 1}).relres < 1);
+        EXPECT_GT(solve(method.name, singular, {1, 1}).relres, 0.4);
+        EXPECT_EQ(solve(method.name, regular, Values(9, 1), {.p = nothing}).relres, 1);
+        EXPECT_FALSE(solve(method.name, singular, {NAN, 1}).relres < 1);
+        EXPECT_FALSE(solve(method.name, matrix({{1, NAN}, {NAN, 1}}), {1, 1}).relres < 1);
     }
-    EXPECT_THAT(log_of([&] { solve("SYMMLQ", *singular, {1, 1}); }), testing::Not(HasSubstr("accuracy achieved")));
+    EXPECT_THAT(log_of(
+                    [&] {
+                        solve("SYMMLQ", singular, {1, 1});
+                    },
+                    every_message),
+                testing::Not(HasSubstr("accuracy achieved")));
 }
 
 // The exact factor of a chain with free ends makes x so large that b vanishes in the rounding errors of A x.
 TEST(Breakdown, AHugeSolutionIsNoSuccess) {
-    const auto chain = matrix_of({{1, -1, 0, 0}, {-1, 2, -1, 0}, {0, -1, 2, -1}, {0, 0, -1, 1}});
-    smat_to_symmetric_structure(chain.get());
-    const auto p = preconditioner("LU", *chain);
+    const auto chain = matrix({{1, -1, 0, 0}, {-1, 2, -1, 0}, {0, -1, 2, -1}, {0, 0, -1, 1}});
+    smat_to_symmetric_structure(chain);
+    const auto p = preconditioner("LU", chain);
     for (const Method& method : all_methods()) {
         if (method.traits & Method::needs_transpose) continue;
-        const Outcome out = solve(method.name, *chain, {0, 0, 0, 1}, {.p = p.get()});
+        const Outcome out = solve(method.name, chain, {0, 0, 0, 1}, {.p = p});
         EXPECT_GT(out.relres, 0.4) << method.name;
         EXPECT_GT(out.true_relres, 0.4) << method.name;
     }
@@ -151,12 +154,13 @@ TEST(Breakdown, AHugeSolutionIsNoSuccess) {
 
 TEST(Breakdown, QmrRefusesAPreconditionerWithoutTranspose) {
     const auto a = Grid{3}.matrix();
-    const auto p = preconditioner("DIAG", *a);
+    const auto p = preconditioner("DIAG", a);
     Outcome out;
-    EXPECT_THAT(log_of([&] { out = solve("QMR", *a, Values(9, 1), {.p = p.get()}); }),
+    EXPECT_THAT(log_of([&] { out = solve("QMR", a, Values(9, 1), {.p = p}); }),
                 HasSubstr("ERROR: Preconditioner doesn't support transposed solution."));
     EXPECT_EQ(out.count, 0);
     EXPECT_EQ(out.relres, 1);
 }
 
 }  // namespace
+}  // namespace zeph_test

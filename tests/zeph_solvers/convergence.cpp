@@ -1,10 +1,9 @@
 #include <omp.h>
 
-#include "zeph_solvers/systems.hpp"
+#include "support/systems.hpp"
 
+namespace zeph_test {
 namespace {
-
-using testing::HasSubstr;
 
 TEST(Krylov, SolvesWithAndWithoutAPreconditionerFromAnyStart) {
     const struct {
@@ -20,11 +19,10 @@ TEST(Krylov, SolvesWithAndWithoutAPreconditionerFromAnyStart) {
                 if (method.traits & Method::needs_transpose && (kind == "DIAG" || kind == "SOR")) continue;
                 SCOPED_TRACE(method.name + " " + kind + " " + system);
                 const auto a = grid.matrix();
-                const auto p = kind.empty() ? nullptr : preconditioner(kind.c_str(), *a);
+                const auto p = kind.empty() ? nullptr : preconditioner(kind.c_str(), a);
                 Values start = random_values(grid.n(), 2);
-                for (double& value : start) value /= 100;
-                const Outcome out =
-                    solve(method.name, *a, random_values(grid.n()), {.p = p.get(), .restart = 25}, start);
+                for (Complex& value : start) value /= 100;
+                const Outcome out = solve(method.name, a, random_values(grid.n()), {.p = p, .restart = 25}, start);
                 EXPECT_LE(out.relres, 1e-8);
                 EXPECT_LT(out.true_relres, 1e-7);
                 EXPECT_LT(out.count, kind == "SOR" ? 20 : 80);
@@ -45,8 +43,8 @@ TEST(Krylov, TakesTheStepsOfTheTextbookMethods) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method);
         const auto a = Grid{c.side}.matrix();
-        const auto p = preconditioner("DIAG", *a);
-        const Outcome out = solve(c.method, *a, random_values(a->m), {.p = p.get(), .restart = c.restart});
+        const auto p = preconditioner("DIAG", a);
+        const Outcome out = solve(c.method, a, random_values(a->m), {.p = p, .restart = c.restart});
         EXPECT_GE(out.count, c.least);
         EXPECT_LE(out.count, c.most);
         EXPECT_LT(out.true_relres, 2e-8);
@@ -54,7 +52,7 @@ TEST(Krylov, TakesTheStepsOfTheTextbookMethods) {
 }
 
 // Sends the last entry of each row to any later column, so that every thread has terms for the rows of all others.
-Held<smat> with_far_entries(Held<smat> a) {
+Own<smat> with_far_entries(Own<smat> a) {
     std::mt19937 random(1);
     for (uint32_t i = 0; i < a->m; ++i)
         if (uint32_t& column = a->ja[a->ia[i + 1] - 1]; column > i) column += random() % (a->n - column);
@@ -65,14 +63,14 @@ TEST(Krylov, GivesTheSameBitsOnAnyNumberOfThreads) {
     const int most = omp_get_max_threads();
     for (int type : {SMAT_GENERAL, SMAT_SYMMETRIC, SMAT_COMPLEX_SYMMETRIC}) {
         const auto a = with_far_entries(Grid{.side = 320, .imaginary = 0.3, .type = type}.matrix());
-        const auto p = preconditioner("DUMMY", *a);
-        const Values b = random_values(a->is_complex ? 2 * a->m : a->m);
+        const auto p = preconditioner("DUMMY", a);
+        const Values b = random_values(a->m, 1, a->is_complex);
         for (const Method& method : all_methods()) {
             if (a->is_complex && method.name != "SQMR") continue;
             SCOPED_TRACE(testing::Message() << method.name << ", type " << type);
             const auto on = [&](int threads) {
                 omp_set_num_threads(threads);
-                return solve(method.name, *a, b, {.p = p.get(), .maxiter = 12, .restart = 10});
+                return solve(method.name, a, b, {.p = p, .maxiter = 12, .restart = 10});
             };
             const Outcome one = on(1);
             for (int threads : {3, 8}) {
@@ -88,18 +86,18 @@ TEST(Krylov, GivesTheSameBitsOnAnyNumberOfThreads) {
 TEST(Krylov, SolvesIndefiniteAndComplexSymmetricSystems) {
     const Grid indefinite{.side = 15, .shift = 0.5, .type = SMAT_SYMMETRIC};
     for (const char* method : {"SQMR", "tarn", "right", "operator", "SYMMLQ", "MINRES", "QMR"})
-        EXPECT_LT(solve(method, *indefinite.matrix(), random_values(225)).true_relres, 1e-6) << method;
+        EXPECT_LT(solve(method, indefinite.matrix(), random_values(225)).true_relres, 1e-6) << method;
 
     const auto a = Grid{.side = 15, .shift = 0.5, .imaginary = 0.3, .type = SMAT_COMPLEX_SYMMETRIC}.matrix();
-    const auto p = preconditioner("DIAG", *a);
+    const auto p = preconditioner("DIAG", a);
+    const Values b = random_values(225, 1, true);
     for (const char* method : {"SQMR", "tarn"}) {
-        const Outcome out = solve(method, *a, random_values(450), {.p = p.get()});
+        const Outcome out = solve(method, a, b, {.p = p});
         EXPECT_LT(out.true_relres, 2e-8) << method;
         EXPECT_EQ(out.status, 0) << method;
     }
-    EXPECT_THAT(log_of([&] { EXPECT_EQ(solve("operator", *a, random_values(450)).count, 1); }),
-                HasSubstr("WARNING: SQMR err: 2"));
-    EXPECT_DEATH(solve("BICGSTAB", *a, random_values(450)), "is_complex == 0");
+    EXPECT_THAT(log_of([&] { EXPECT_EQ(solve("operator", a, b).count, 1); }), HasSubstr("WARNING: SQMR err: 2"));
+    EXPECT_DEATH(solve("BICGSTAB", a, b), "is_complex == 0");
 }
 
 // The Ritz values come in conjugate pairs here.
@@ -107,18 +105,18 @@ TEST(Krylov, DeflationBeatsPlainRestartsOnAnUnsymmetricMatrix) {
     const auto a = Grid{.side = 50, .wind = 0.1}.matrix();
     const Values b = random_values(a->m);
     for (int restart : {10, 30}) {
-        const Outcome deflated = solve("GMRESDR", *a, b, {.eps = 1e-12, .restart = restart});
+        const Outcome deflated = solve("GMRESDR", a, b, {.eps = 1e-12, .restart = restart});
         EXPECT_LT(deflated.true_relres, 2e-12);
-        EXPECT_LT(deflated.count, solve("GMRES", *a, b, {.eps = 1e-12, .restart = restart}).count);
+        EXPECT_LT(deflated.count, solve("GMRES", a, b, {.eps = 1e-12, .restart = restart}).count);
     }
     for (const char* method : {"GMRES", "GMRESDR"})
-        EXPECT_LT(solve(method, *Grid{4}.matrix(), Values(16, 1), {.restart = 1}).true_relres, 1e-8) << method;
+        EXPECT_LT(solve(method, Grid{4}.matrix(), Values(16, 1), {.restart = 1}).true_relres, 1e-8) << method;
 }
 
 TEST(Krylov, EndsAfterAsManyStepsAsTheOrder) {
-    const auto a = matrix_of({{4, 1, 0, 0}, {1, 3, 1, 0}, {0, 1, 2, 1}, {0, 0, 1, 5}});
+    const auto a = matrix({{4, 1, 0, 0}, {1, 3, 1, 0}, {0, 1, 2, 1}, {0, 0, 1, 5}});
     for (const Method& method : all_methods()) {
-        const Outcome out = solve(method.name, *a, {1, 2, 3, 4});
+        const Outcome out = solve(method.name, a, {1, 2, 3, 4});
         EXPECT_EQ(out.count, method.name == "SYMMLQ" ? 3 : 4) << method.name;
         EXPECT_LT(out.true_relres, 1e-12) << method.name;
     }
@@ -129,8 +127,8 @@ TEST(Lanczos, DividesByTheSolutionButIsNotMisledByItsSize) {
         for (const auto& [scale, b_scale] : {std::pair{1e-6, 1.0}, {1e-20, 1}, {1, 1e18}}) {
             SCOPED_TRACE(testing::Message() << method << " " << scale << " " << b_scale);
             Values b = random_values(900);
-            for (double& value : b) value *= b_scale;
-            const Outcome out = solve(method, *Grid{.side = 30, .scale = scale}.matrix(), b);
+            for (Complex& value : b) value *= b_scale;
+            const Outcome out = solve(method, Grid{.side = 30, .scale = scale}.matrix(), b);
             EXPECT_LT(out.true_relres, 1e-7);
             EXPECT_LT(out.relres, 1e-7 * scale);
         }
@@ -138,31 +136,34 @@ TEST(Lanczos, DividesByTheSolutionButIsNotMisledByItsSize) {
 
 TEST(Lanczos, SolvesAShiftedSystem) {
     const auto b = vector_of(random_values(100)), x = vector_of(Values(100, 7));
-    solve_symmlq_shift(Grid{10}.matrix().get(), x.get(), b.get(), nullptr, 200, nullptr, 1e-10, 1.3);
-    EXPECT_LT(relative_residual(*Grid{.side = 10, .shift = 1.3}.matrix(), *x, *b), 1e-8);
+    solve_symmlq_shift(Grid{10}.matrix(), x, b, nullptr, 200, nullptr, 1e-10, 1.3);
+    EXPECT_LT(relative_residual(Grid{.side = 10, .shift = 1.3}.matrix(), x, b), 1e-8);
 }
 
 TEST(GaussSeidel, SweepsInOrder) {
-    const auto a = matrix_of({{2, 1, 0}, {1, 2, 1}, {0, 1, 2}});
+    const auto a = matrix({{2, 1, 0}, {1, 2, 1}, {0, 1, 2}});
     const auto b = vector_of({2, 3, 4}), x = vector_of({0, 0, 0});
-    gs_iter_from_to(a.get(), x.get(), b.get(), 1, 2);
-    EXPECT_THAT(values_of(*x), near({0, 1.5, 0}));
-    gs_iter(a.get(), x.get(), b.get());
-    EXPECT_THAT(values_of(*x), near({0.25, 1.375, 1.3125}));
+    gs_iter_from_to(a, x, b, 1, 2);
+    EXPECT_THAT(values(x), Near({0, 1.5, 0}));
+    gs_iter(a, x, b);
+    EXPECT_THAT(values(x), Near({0.25, 1.375, 1.3125}));
 
     const auto after_both_sweeps = [](int type) {
         const auto y = vector_of(random_values(25, 2));
-        sgs_iter(Grid{.side = 5, .type = type}.matrix().get(), y.get(), vector_of(random_values(25)).get());
-        return values_of(*y);
+        sgs_iter(Grid{.side = 5, .type = type}.matrix(), y, vector_of(random_values(25)));
+        return values(y);
     };
-    EXPECT_THAT(after_both_sweeps(SMAT_SYMMETRIC), near(after_both_sweeps(SMAT_GENERAL)));
+    EXPECT_THAT(after_both_sweeps(SMAT_SYMMETRIC), Near(after_both_sweeps(SMAT_GENERAL)));
 
-    testing::internal::CaptureStdout();
-    EXPECT_EQ(solve("GS", *a, {2, 3, 4}, {.maxiter = 0}).count, 1);
-    const Outcome out = solve("GS", *a, {2000, 3000, 4000});
-    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("[GS step   1, res.: 1.802776e+00, rate: 3.347"));
+    Outcome out;
+    EXPECT_THAT(output_of([&] {
+                    EXPECT_EQ(solve("GS", a, {2, 3, 4}, {.maxiter = 0}).count, 1);
+                    out = solve("GS", a, {2000, 3000, 4000});
+                }),
+                HasSubstr("[GS step   1, res.: 1.802776e+00, rate: 3.347"));
     EXPECT_LT(out.true_relres, 1e-8 / 5000);  // the tolerance is absolute
     EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
 }
 
 }  // namespace
+}  // namespace zeph_test

@@ -1,89 +1,85 @@
-#include "zeph_solvers/systems.hpp"
+#include "support/systems.hpp"
 
+namespace zeph_test {
 namespace {
-
-using testing::HasSubstr;
-
-Values applied(precon* p, const Values& b, bool complex = false) {
-    return values_of(*Held<vec>(precon_solve(nullptr, p, vector_of(b, complex).get())));
-}
 
 TEST(Preconditioner, EveryNameGivesARecordThatCanBeFreedUnused) {
     for (const precon_entry& entry : preconditioners) {
-        const Held<precon> p(precon_new_by_name(entry.name));
+        const Own p = precon_new_by_name(entry.name);
         ASSERT_TRUE(p) << entry.name;
         EXPECT_EQ(p->create, entry.create) << entry.name;
         const std::string name = entry.name;
         EXPECT_EQ(p->options && p->options->use_mps == 1, name == "ILUT" || name == "ILUC" || name == "MPS_DIAG");
     }
-    EXPECT_STREQ(Held<precon>(precon_new_by_name("ichol"))->name, "CHOLESKY");
+    EXPECT_STREQ(Own(precon_new_by_name("ichol"))->name, "CHOLESKY");
     EXPECT_FALSE(precon_new_by_name("ILDLT_PM"));
     precon_free(nullptr, -1);
 }
 
 TEST(Preconditioner, FourteenKindsHaveNoTransposedApply) {
-    const auto has_none = [](const precon_entry& entry) { return !Held<precon>(entry.create())->apply_trans; };
+    const auto has_none = [](const precon_entry& entry) { return !Own(entry.create())->apply_trans; };
     EXPECT_EQ(std::ranges::count_if(preconditioners, has_none), 14);
 }
 
 TEST(Preconditioner, DiagonalInvertsWhatIsThereAndFollowsASecondSetup) {
-    const auto first = Grid{2}.matrix(), second = matrix_of({{2, 1, 0}, {1, 0, 1}, {0, 1, -4}});
-    const auto p = preconditioner("DIAG", *first);
-    ASSERT_TRUE(precon_setup(p.get(), second.get()));
-    EXPECT_EQ(applied(p.get(), {1, 3, 1}), (Values{0.5, 3, -0.25}));
-    EXPECT_EQ(values_of(*static_cast<vec*>(p->M)), (Values{0.5, 1, -0.25}));
+    const auto first = Grid{2}.matrix(), second = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, -4}});
+    const auto p = preconditioner("DIAG", first);
+    ASSERT_TRUE(precon_setup(p, second));
+    EXPECT_EQ(applied(p, {1, 3, 1}), (Values{0.5, 3, -0.25}));
+    EXPECT_EQ(values(static_cast<vec*>(p->M)), (Values{0.5, 1, -0.25}));
 
     const auto imaginary = Grid{.side = 1, .shift = 4, .imaginary = 2, .type = SMAT_COMPLEX_GENERAL}.matrix();
-    ASSERT_TRUE(precon_setup(p.get(), imaginary.get()));
-    EXPECT_THAT(applied(p.get(), {1, 4}, true), near({2, -0.5}));
+    ASSERT_TRUE(precon_setup(p, imaginary));
+    EXPECT_THAT(applied(p, {1. + 4i}, true), Near({2. - 0.5i}));
 }
 
 TEST(Preconditioner, TheInverseDiagonalIsAVectorLikeAnyOther) {
-    const auto a = matrix_of({{2}});
-    const auto p = preconditioner("DIAG", *a);
+    const auto a = matrix({{2}});
+    const auto p = preconditioner("DIAG", a);
     vec_free(static_cast<vec*>(p->M));
     p->M = vec_set(vec_new(1), 3);
-    EXPECT_EQ(applied(p.get(), {2}), (Values{6}));
+    EXPECT_EQ(applied(p, {2}), (Values{6}));
 }
 
 TEST(Preconditioner, RelaxationStartsFromItsOutputUnlessThatIsTheInput) {
-    const auto a = matrix_of({{2, 1}, {1, 0}});
-    const Held<precon> p(precon_sor_create_param(1, 0.5));
-    precon_setup(p.get(), a.get());
+    const auto a = matrix({{2, 1}, {1, 0}});
+    const Own p = precon_sor_create_param(1, 0.5);
+    precon_setup(p, a);
     const auto b = vector_of({4, 2}), out = vector_of({0, 8});
-    EXPECT_EQ(applied(p.get(), {4, 2}), (Values{1.5, 0}));
-    precon_solve(out.get(), p.get(), b.get());
-    EXPECT_EQ(values_of(*out), (Values{0, 2}));
-    EXPECT_EQ(precon_solve(b.get(), p.get(), b.get()), b.get());
-    EXPECT_EQ(values_of(*b), (Values{1.5, 0}));
+    EXPECT_EQ(applied(p, {4, 2}), (Values{1.5, 0}));
+    precon_solve(out, p, b);
+    EXPECT_EQ(values(out), (Values{0, 2}));
+    EXPECT_EQ(precon_solve(b, p, b), b);
+    EXPECT_EQ(values(b), (Values{1.5, 0}));
 }
 
 TEST(Preconditioner, RelaxationIsTheSameForBothStorages) {
     const auto relaxed = [](int type) {
         const auto a = Grid{.side = 5, .type = type}.matrix();
-        const Held<precon> p(precon_sor_create_param(3, 1.4));
-        precon_setup(p.get(), a.get());
-        return applied(p.get(), random_values(25));
+        const Own p = precon_sor_create_param(3, 1.4);
+        precon_setup(p, a);
+        return applied(p, random_values(25));
     };
-    EXPECT_THAT(relaxed(SMAT_SYMMETRIC), testing::Pointwise(testing::DoubleNear(1e-14), relaxed(SMAT_GENERAL)));
+    EXPECT_THAT(relaxed(SMAT_SYMMETRIC), Near(relaxed(SMAT_GENERAL), 1e-14));
 }
 
 TEST(Preconditioner, TheIdentityCopiesEitherKindBothWays) {
-    const auto b = vector_of({1, 2}, true);
-    const Held<precon> dummy(precon_dummy_create());
-    EXPECT_EQ(precon_setup(dummy.get(), nullptr), 1);
+    const Own b = vector_of({1. + 2i}, true);
+    const Own dummy = precon_dummy_create();
+    EXPECT_EQ(precon_setup(dummy, nullptr), 1);
     for (precon* p : {dummy.get(), (precon*)nullptr})
         for (auto apply : {precon_solve, precon_solve_trans})
-            EXPECT_EQ(values_of(*Held<vec>(apply(nullptr, p, b.get()))), (Values{1, 2}));
+            EXPECT_EQ(values(Own(apply(nullptr, p, b))), (Values{1. + 2i}));
 }
 
 TEST(Preconditioner, WhatIsNotAvailableSaysSo) {
     const auto a = Grid{2}.matrix();
     const auto b = vector_of(Values(4, 1));
-    const Held<precon> diagonal(precon_diag_create());
-    EXPECT_THAT(log_of([&] { preconditioner("BAINV", *a); }), HasSubstr("ERROR: BAINV is not available!"));
-    EXPECT_DEATH(precon_solve_trans(nullptr, diagonal.get(), b.get()), "doesn't support transposed solution");
-    EXPECT_DEATH(precon_solve(nullptr, diagonal.get(), b.get()), "precon->M != NULL");
+    const Own diagonal = precon_diag_create();
+    EXPECT_THAT(log_of([&] { preconditioner("BAINV", a); }), HasSubstr("ERROR: BAINV is not available!"));
+    EXPECT_DEATH(precon_solve_trans(nullptr, diagonal, b), "doesn't support transposed solution");
+    EXPECT_DEATH(precon_solve(nullptr, diagonal, b), "precon->M != NULL");
 }
 
 }  // namespace
+}  // namespace zeph_test

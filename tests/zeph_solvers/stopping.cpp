@@ -1,8 +1,7 @@
-#include "zeph_solvers/systems.hpp"
+#include "support/systems.hpp"
 
+namespace zeph_test {
 namespace {
-
-using testing::HasSubstr;
 
 const Grid grid{20};
 const Values b = random_values(grid.n());
@@ -17,72 +16,72 @@ TEST(Stopping, CountsAtTheStepLimit) {
     const auto a = grid.matrix();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method);
-        EXPECT_EQ(solve(c.method, *a, b, {.maxiter = 5}).count, c.after_five);
-        EXPECT_EQ(solve(c.method, *a, b, {.maxiter = 0}).count, c.after_none);
+        EXPECT_EQ(solve(c.method, a, b, {.maxiter = 5}).count, c.after_five);
+        EXPECT_EQ(solve(c.method, a, b, {.maxiter = 0}).count, c.after_none);
     }
-    EXPECT_EQ(solve("PCG", *a, b, {.maxiter = 6}).x, solve("PCG2", *a, b, {.maxiter = 5}).x);
-    EXPECT_EQ(solve("SQMR", *a, b, {.maxiter = 0}).x, b);
-    EXPECT_EQ(solve("GMRESDR", *a, b, {.maxiter = -1}).relres, 1);
+    EXPECT_EQ(solve("PCG", a, b, {.maxiter = 6}).x, solve("PCG2", a, b, {.maxiter = 5}).x);
+    EXPECT_EQ(solve("SQMR", a, b, {.maxiter = 0}).x, b);
+    EXPECT_EQ(solve("GMRESDR", a, b, {.maxiter = -1}).relres, 1);
 }
 
 TEST(Stopping, EachCriterionHasItsYardstick) {
     const auto a = grid.matrix();
     const auto rhs = vector_of(b);
-    const Values start = solve("PCG", *a, b, {.eps = 1e-2}).x;
-    const double b_norm = vec_euclid_norm(rhs.get()), first = relative_residual(*a, *vector_of(start), *rhs);
+    const Values start = solve("PCG", a, b, {.eps = 1e-2}).x;
+    const double b_norm = vec_euclid_norm(rhs), first = relative_residual(a, vector_of(start), rhs);
     const double bounds[] = {1e-5, 1e-5 / b_norm, 1e-5 * first};
     for (const char* method : {"PCG", "BICGSTAB", "QMR", "GMRES", "GMRESDR", "SQMR", "tarn", "right", "operator"}) {
         SCOPED_TRACE(method);
         for (int criterion : {0, 1, 2}) {
-            const double relres = solve(method, *a, b, {.eps = 1e-5, .criterion = criterion}, start).relres;
+            const double relres = solve(method, a, b, {.eps = 1e-5, .criterion = criterion}, start).relres;
             EXPECT_LT(relres, bounds[criterion]);
             EXPECT_GT(relres, bounds[criterion] / 5);
         }
-        EXPECT_GE(solve(method, *a, b, {.maxiter = 30, .eps = 0.5, .criterion = 3}).count, 30);
+        EXPECT_GE(solve(method, a, b, {.maxiter = 30, .eps = 0.5, .criterion = 3}).count, 30);
     }
 }
 
 TEST(Stopping, SymmetricQmrTellsTheLastStepFromTheLimit) {
     const auto a = grid.matrix();
-    const int needed = solve("SQMR", *a, b).count;
-    EXPECT_EQ(solve("SQMR", *a, b, {.maxiter = needed}).status, 0);
-    EXPECT_EQ(solve("SQMR", *a, b, {.maxiter = needed - 1}).status, SQMR_STEP_LIMIT);
-    for (int maxiter : {0, 1, 5}) EXPECT_EQ(solve("tarn", *a, b, {.maxiter = maxiter}).status, 1);
+    const int needed = solve("SQMR", a, b).count;
+    EXPECT_EQ(solve("SQMR", a, b, {.maxiter = needed}).status, 0);
+    EXPECT_EQ(solve("SQMR", a, b, {.maxiter = needed - 1}).status, SQMR_STEP_LIMIT);
+    for (int maxiter : {0, 1, 5}) EXPECT_EQ(solve("tarn", a, b, {.maxiter = maxiter}).status, 1);
 }
 
 TEST(Stopping, SymmetricQmrDropsABadStartAndTriesThePreconditioner) {
-    const auto a = grid.matrix(), diagonal = matrix_of({{2, 0}, {0, 4}});
-    EXPECT_EQ(solve("SQMR", *a, b, {}, Values(grid.n(), 100)).x, solve("SQMR", *a, b).x);
-    const Outcome out = solve("SQMR", *diagonal, {2, 2}, {.p = preconditioner("DIAG", *diagonal).get()});
+    const auto a = grid.matrix(), diagonal = matrix({{2, 0}, {0, 4}});
+    EXPECT_EQ(solve("SQMR", a, b, {}, Values(grid.n(), 100)).x, solve("SQMR", a, b).x);
+    const Outcome out = solve("SQMR", diagonal, {2, 2}, {.p = preconditioner("DIAG", diagonal)});
     EXPECT_EQ(out.count, 0);
     EXPECT_EQ(out.best, (Values{1, 0.5}));
 }
 
 TEST(Stopping, StagnationEndsOnlyARunThatStagnates) {
     for (const char* method : {"SQMR", "GMRES"})
-        EXPECT_LT(solve(method, *grid.matrix(), b, {.patience = 0}).relres, 1e-8) << method;
+        EXPECT_LT(solve(method, grid.matrix(), b, {.patience = 0}).relres, 1e-8) << method;
 
     // GMRES gains nothing on a cyclic shift before its last step.
-    Rows shift(30, Values(30));
+    Table shift(30, Values(30));
     for (int i = 0; i < 30; ++i) shift[(i + 1) % 30][i] = 1;
-    EXPECT_EQ(solve("GMRES", *matrix_of(shift), shift[1], {.patience = 5}).count, 6);
-    EXPECT_EQ(solve("GMRES", *matrix_of(shift), shift[1], {.patience = 6}).count, 30);
+    EXPECT_EQ(solve("GMRES", matrix(shift), shift[1], {.patience = 5}).count, 6);
+    EXPECT_EQ(solve("GMRES", matrix(shift), shift[1], {.patience = 6}).count, 30);
 
     const auto indefinite = Grid{.side = 20, .shift = 1.7}.matrix();
-    const Outcome symmetric = solve("SQMR", *indefinite, b, {.patience = 3});
+    const Outcome symmetric = solve("SQMR", indefinite, b, {.patience = 3});
     EXPECT_EQ(symmetric.status, SQMR_STAGNATION);
     EXPECT_GE(symmetric.count, 26);
     for (const char* method : {"PCG", "BICGSTAB"}) {
         Outcome out;
-        EXPECT_THAT(log_of([&] { out = solve(method, *indefinite, b, {.patience = 1}); }),
+        EXPECT_THAT(log_of([&] { out = solve(method, indefinite, b, {.patience = 1}); }, every_message),
                     HasSubstr("No improvement in 2 steps.  Exitus."));
         EXPECT_LT(out.best_relres, out.relres) << method;
     }
 }
 
 // The grid with every second row and column multiplied by `factor`: a norm weighted by DIAG then hides half of r.
-Held<smat> badly_scaled_grid(double factor) {
-    Held<smat> a = Grid{30}.matrix();
+Own<smat> badly_scaled_grid(double factor) {
+    Own<smat> a = Grid{30}.matrix();
     for (uint32_t i = 0; i < a->m; ++i)
         for (uint32_t k = a->ia[i]; k < a->ia[i + 1]; ++k)
             a->a[k] *= (i % 2 ? factor : 1) * (a->ja[k] % 2 ? factor : 1);
@@ -92,7 +91,7 @@ Held<smat> badly_scaled_grid(double factor) {
 TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
     for (const auto& [factor, eps] : {std::pair{10., 0.1}, {1e4, 1e-4}, {1e3, 1e-8}, {1e4, 1e-8}}) {
         const auto a = badly_scaled_grid(factor);
-        const auto p = preconditioner("DIAG", *a);
+        const auto p = preconditioner("DIAG", a);
         const double b_norm = 30, largest = std::min(100 * eps, std::sqrt(eps));
         for (const Method& method : all_methods())
             for (int criterion : {0, 1, 2}) {
@@ -100,8 +99,8 @@ TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
                 if (criterion != 0 && !(method.traits & Method::has_best)) continue;  // most of these have only one
                 SCOPED_TRACE(testing::Message() << method.name << " " << criterion << ", " << factor << ", " << eps);
                 const double tolerance = criterion == ZEPH_SC_RESIDUAL ? b_norm * eps : eps;
-                const Outcome out = solve(method.name, *a, Values(a->m, 1),
-                                          {.p = p.get(), .maxiter = 1000, .eps = tolerance, .criterion = criterion});
+                const Outcome out = solve(method.name, a, Values(a->m, 1),
+                                          {.p = p, .maxiter = 1000, .eps = tolerance, .criterion = criterion});
                 EXPECT_LE(out.true_relres, largest);
                 EXPECT_LE(out.relres, largest);
                 EXPECT_LT(out.count, 1000);
@@ -111,17 +110,17 @@ TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
 
 TEST(Stopping, ARunThatGoesOnMeetsTheToleranceItselfOrLeavesNoSignOfSuccess) {
     const auto a = badly_scaled_grid(1e4);
-    const auto p = preconditioner("DIAG", *a);
+    const auto p = preconditioner("DIAG", a);
     const auto ones = vector_of(Values(a->m, 1));
     for (const char* method : {"GMRES", "MINRES", "SYMMLQ"})
         for (double eps : {1e-3, 1e-4, 1e-5, 1e-6, 1e-7, 1e-8, 1e-14}) {
             SCOPED_TRACE(testing::Message() << method << ", eps " << eps);
-            const Held<solver> s(solver_new(method));
-            solver_set_precon(s.get(), p.get());
-            solver_set_maxiter(s.get(), 2000);
-            solver_set_epsilon(s.get(), eps);
-            const vec* history = solver_set_residual_history(s.get());
-            solver_solve(s.get(), a.get(), vector_of(Values(a->m)).get(), ones.get());
+            const Own s = solver_new(method);
+            solver_set_precon(s, p);
+            solver_set_maxiter(s, 2000);
+            solver_set_epsilon(s, eps);
+            const vec* history = solver_set_residual_history(s);
+            solver_solve(s, a, vector_of(Values(a->m)), ones);
             EXPECT_EQ(s->relres <= eps, eps > 1e-14);
             EXPECT_EQ(history->v[s->iters - 1], s->relres);
         }
@@ -129,7 +128,7 @@ TEST(Stopping, ARunThatGoesOnMeetsTheToleranceItselfOrLeavesNoSignOfSuccess) {
 
 TEST(Stopping, ARunThatEndsShortSaysSo) {
     const auto a = badly_scaled_grid(1e4);
-    const auto p = preconditioner("DIAG", *a);
+    const auto p = preconditioner("DIAG", a);
     const struct {
         const char* method;
         int maxiter;
@@ -142,8 +141,9 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method);
         Outcome out;
-        const Options options{.p = p.get(), .maxiter = c.maxiter, .eps = c.eps};
-        EXPECT_THAT(log_of([&] { out = solve(c.method, *a, Values(a->m, 1), options); }), HasSubstr(c.text));
+        const Options options{.p = p, .maxiter = c.maxiter, .eps = c.eps};
+        EXPECT_THAT(log_of([&] { out = solve(c.method, a, Values(a->m, 1), options); }, every_message),
+                    HasSubstr(c.text));
         EXPECT_GT(out.relres, 100 * c.eps);
         EXPECT_NEAR(out.relres, out.true_relres, 0.5 * out.true_relres);
         EXPECT_LT(out.count, 5000);
@@ -152,16 +152,16 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
 
 // GMRES measures inv(M) r, in which the second equation counts little.
 TEST(Stopping, AModerateMissInTheTrueNormCostsNoSteps) {
-    const auto a = matrix_of({{1, 0}, {0, 1}}), m = matrix_of({{1, 0}, {0, 100}});
-    const Outcome out = solve("GMRES", *a, {1, 0.05}, {.p = preconditioner("DIAG", *m).get(), .eps = 0.01});
+    const auto a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 100}});
+    const Outcome out = solve("GMRES", a, {1, 0.05}, {.p = preconditioner("DIAG", m), .eps = 0.01});
     EXPECT_NEAR(out.true_relres, 0.05, 1e-3);
     EXPECT_EQ(out.count, 1);
 }
 
 // GMRES measures inv(M) r, in which the second equation vanishes.
 TEST(Stopping, AnEstimateFarBelowTheTruthIsNotReported) {
-    const auto a = matrix_of({{1, 0}, {0, 1}}), m = matrix_of({{1, 0}, {0, 1e12}});
-    const Outcome out = solve("GMRES", *a, {1, 1e-3}, {.p = preconditioner("DIAG", *m).get(), .eps = 1e-4});
+    const auto a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 1e12}});
+    const Outcome out = solve("GMRES", a, {1, 1e-3}, {.p = preconditioner("DIAG", m), .eps = 1e-4});
     EXPECT_NEAR(out.true_relres, 1e-3, 1e-6);
     EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
 }
@@ -191,7 +191,7 @@ TEST(Stopping, TheHookReplacesTheCriterion) {
         SCOPED_TRACE(method);
         hook_calls.clear();
         hook_stops_at = last;
-        const Outcome out = solve(method, *grid.matrix(), b, {.eps = 0.9});
+        const Outcome out = solve(method, grid.matrix(), b, {.eps = 0.9});
         EXPECT_EQ(out.count, last);
         EXPECT_NEAR(out.relres, out.true_relres, 1e-12);
         EXPECT_EQ(out.best, out.x);
@@ -201,7 +201,7 @@ TEST(Stopping, TheHookReplacesTheCriterion) {
     }
 
     hook_stops_at = -1;
-    EXPECT_EQ(solve("BICGSTAB", *matrix_of({{1, 0}, {0, 1}}), {1, 2}).x, (Values{1, 2}));
+    EXPECT_EQ(solve("BICGSTAB", matrix({{1, 0}, {0, 1}}), {1, 2}).x, (Values{1, 2}));
 
     const int n = 1, iteration = hook_stops_at = 3;
     double value = 2;
@@ -214,29 +214,29 @@ TEST(Stopping, TheHookReplacesTheCriterion) {
 TEST(SolverObject, RunsEachMethodOfTheTable) {
     const auto a = Grid{4}.matrix();
     const auto rhs = vector_of(random_values(16));
-    const Held<solver> s(solver_new("gmres"));
+    const Own s = solver_new("gmres");
     EXPECT_EQ(s->method, &methods[7]);
-    EXPECT_EQ(solver_set_method_by_name(s.get(), "CG"), 0);
+    EXPECT_EQ(solver_set_method_by_name(s, "CG"), 0);
     EXPECT_STREQ(s->method->name, "GMRES");
-    solver_set_maxiter(s.get(), 2);
-    const vec* history = solver_set_residual_history(s.get());
-    solver_set_maxiter(s.get(), 90);
-    solver_set_epsilon(s.get(), 1e-10);
+    solver_set_maxiter(s, 2);
+    const vec* history = solver_set_residual_history(s);
+    solver_set_maxiter(s, 90);
+    solver_set_epsilon(s, 1e-10);
 
     int number = 0;
     for (const char* name :
          {"GS", "BICGSTAB", "QMR", "SQMR", "QMRPACK", "PCG", "PCG2", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"}) {
         SCOPED_TRACE(name);
-        EXPECT_EQ(solver_set_method_by_name(s.get(), name), ++number);
+        EXPECT_EQ(solver_set_method_by_name(s, name), ++number);
         const auto x = vector_of(Values(16));
         if (s->solve == solve_qmrpack) {
-            EXPECT_EXIT(solver_solve(s.get(), a.get(), x.get(), rhs.get()), testing::ExitedWithCode(1), "");
+            EXPECT_EXIT(solver_solve(s, a, x, rhs), testing::ExitedWithCode(1), "");
             continue;
         }
-        testing::internal::CaptureStdout();
-        const std::string log = log_of([&] { solver_solve(s.get(), a.get(), x.get(), rhs.get()); });
-        EXPECT_THAT(log + testing::internal::GetCapturedStdout(), HasSubstr(std::string("[") + name + " step "));
-        EXPECT_LT(relative_residual(*a, *x, *rhs), 1e-9);
+        std::string log;
+        const std::string output = output_of([&] { log = log_of([&] { solver_solve(s, a, x, rhs); }, every_message); });
+        EXPECT_THAT(log + output, HasSubstr(std::string("[") + name + " step "));
+        EXPECT_LT(relative_residual(a, x, rhs), 1e-9);
         ASSERT_EQ(int(history->n), s->iters);
         EXPECT_GT(history->v[0], 1e-3);
         EXPECT_LE(history->v[s->iters - 1], 1e-10);
@@ -244,21 +244,22 @@ TEST(SolverObject, RunsEachMethodOfTheTable) {
 }
 
 TEST(SolverObject, FallsBackAndChecksLengths) {
-    EXPECT_THAT(log_of([] { EXPECT_EQ(Held<solver>(solver_new("CG"))->solve, solve_bicgstab); }),
+    EXPECT_THAT(log_of([] { EXPECT_EQ(Own(solver_new("CG"))->solve, solve_bicgstab); }),
                 HasSubstr("ERROR: Solver `CG' unknown, using BICGSTAB!"));
     const auto a = Grid{2}.matrix();
     const auto four = vector_of(Values(4)), three = vector_of(Values(3));
-    EXPECT_DEATH(solve_gmres(a.get(), three.get(), four.get(), nullptr, 9, nullptr, 1e-8), "A->m == x->n");
-    EXPECT_DEATH(solve_minres(a.get(), four.get(), three.get(), nullptr, 9, nullptr, 1e-8), "A->m == b->n");
+    EXPECT_DEATH(solve_gmres(a, three, four, nullptr, 9, nullptr, 1e-8), "A->m == x->n");
+    EXPECT_DEATH(solve_minres(a, four, three, nullptr, 9, nullptr, 1e-8), "A->m == b->n");
 }
 
 TEST(VectorDump, WritesRealPartsThenImaginaryOnes) {
-    EXPECT_EQ(vec_save_debug(vector_of({1, 2, 3, -4}, true).get(), 1, "dump.txt"), 1);
-    EXPECT_EQ(text_of("dump.txt"),
+    EXPECT_EQ(vec_save_debug(vector_of({1. + 2i, 3. - 4i}, true), 1, "dump.txt"), 1);
+    EXPECT_EQ(file_text("dump.txt"),
               "  1.0000000000000000e+00\n  3.0000000000000000e+00\n complex values \n"
               "  2.0000000000000000e+00\n -4.0000000000000000e+00\n");
-    EXPECT_THAT(log_of([] { vec_save_debug(vector_of({1}).get(), 0, "no/such/folder"); }),
+    EXPECT_THAT(log_of([] { vec_save_debug(vector_of({1}), 0, "no/such/folder"); }),
                 HasSubstr("Could not open no/such/folder."));
 }
 
 }  // namespace
+}  // namespace zeph_test

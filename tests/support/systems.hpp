@@ -1,61 +1,9 @@
-// Matrices and vectors that free themselves, and every solver behind one signature.
+// Linear systems, preconditioners, and every solver behind one signature.
 #pragma once
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
+#include "support/records.hpp"
 
-#include <cmath>
-#include <fstream>
-#include <functional>
-#include <memory>
-#include <random>
-#include <sstream>
-#include <string>
-#include <vector>
-
-#include "zeph.h"
-
-struct Release {
-    void operator()(vec* v) const { vec_release(v); }
-    void operator()(smat* a) const { smat_free(a); }
-    void operator()(precon* p) const { precon_free(p, -1); }
-    void operator()(solver* s) const { solver_free(s); }
-    void operator()(rs_info* rs) const { rs_info_free(rs); }
-};
-template <class Record>
-using Held = std::unique_ptr<Record, Release>;
-
-using Values = std::vector<double>;
-using Rows = std::vector<Values>;
-
-// Complex values are pairs of doubles.
-inline Held<vec> vector_of(const Values& values, bool complex = false) {
-    Held<vec> v(vec_new_zero(values.size() / (complex ? 2 : 1), complex));
-    std::ranges::copy(values, v->v);
-    return v;
-}
-
-inline Values values_of(const vec& v) { return {v.v, v.v + v.n * (v.is_complex ? 2 : 1)}; }
-
-inline Values random_values(size_t n, unsigned seed = 1) {
-    std::mt19937 random(seed);
-    Values values(n);
-    for (double& value : values) value = random() / 2147483648.0 - 1;
-    return values;
-}
-
-// The nonzero entries of a real matrix.
-inline Held<smat> matrix_of(const Rows& rows) {
-    Held<smat> a(smat_new_nnz(rows.size(), rows[0].size(), rows.size() * rows[0].size(), SMAT_GENERAL));
-    a->nnz = 0;
-    for (uint32_t i = 0; i < a->m; a->ia[++i] = a->nnz)
-        for (uint32_t j = 0; j < a->n; ++j)
-            if (rows[i][j] != 0) {
-                a->ja[a->nnz] = j;
-                a->a[a->nnz++] = rows[i][j];
-            }
-    return a;
-}
+namespace zeph_test {
 
 // The five-point Laplacian on a square.
 struct Grid {
@@ -68,14 +16,13 @@ struct Grid {
 
     uint32_t n() const { return side * side; }
 
-    Held<smat> matrix() const {
-        Held<smat> a(smat_new_nnz(n(), n(), 5 * n(), type));
+    Own<smat> matrix() const {
+        Own a = smat_new_nnz(n(), n(), 5 * n(), type);
         a->nnz = 0;
         for (uint32_t i = 0; i < n(); a->ia[++i] = a->nnz) {
             const auto put = [&](bool inside, uint32_t j, double value) {
                 if (!inside || (a->sym && j < i)) return;
-                if (a->is_complex) a->a[2 * a->nnz + 1] = j == i ? imaginary : 0;
-                a->a[a->is_complex ? 2 * a->nnz : a->nnz] = scale * value;
+                set_value(a->a, a->nnz, a->is_complex, Complex(scale * value, j == i ? imaginary : 0));
                 a->ja[a->nnz++] = j;
             };
             put(i >= side, i - side, -1);
@@ -88,10 +35,21 @@ struct Grid {
     }
 };
 
-inline Held<precon> preconditioner(const char* name, smat& a) {
-    Held<precon> p(precon_new_by_name(name));
-    EXPECT_TRUE(precon_setup(p.get(), &a));
+// Without what some kinds print.
+inline int set_up(precon* p, smat* a) {
+    int result = 0;
+    output_of([&] { result = precon_setup(p, a); });
+    return result;
+}
+
+inline Own<precon> preconditioner(const char* name, smat* a) {
+    Own p = precon_new_by_name(name);
+    EXPECT_TRUE(set_up(p, a));
     return p;
+}
+
+inline Values applied(precon* p, const Values& b, bool complex = false) {
+    return values(Own(precon_solve(nullptr, p, vector_of(b, complex))));
 }
 
 struct Options {
@@ -158,48 +116,34 @@ struct Outcome {
     double true_relres, best_relres;
 };
 
-inline double relative_residual(const smat& a, const vec& x, const vec& b) {
-    const double b_norm = vec_euclid_norm(&b);
-    return vec_euclid_norm(Held<vec>(smat_calc_residual(nullptr, &a, &x, &b)).get()) / (b_norm == 0 ? 1 : b_norm);
+inline double relative_residual(const smat* a, const vec* x, const vec* b) {
+    const double b_norm = vec_euclid_norm(b);
+    return vec_euclid_norm(Own(smat_calc_residual(nullptr, a, x, b))) / (b_norm == 0 ? 1 : b_norm);
 }
 
 // An empty start is zero. What the solver does not write stays NaN.
-inline Outcome solve(const std::string& name, const smat& a, const Values& b, const Options& options = {},
+inline Outcome solve(const std::string& name, const smat* a, const Values& b, const Options& options = {},
                      const Values& start = {}) {
     static const Method gauss_seidel{"GS", 0,
                                      [](const Call& c) { return solve_gs(c.a, c.x, c.b, c.p, c.maxiter, c.s, c.eps); }};
     const Method& method = name == "GS" ? gauss_seidel : *std::ranges::find(all_methods(), name, &Method::name);
-    const auto x = vector_of(start.empty() ? Values(b.size()) : start, a.is_complex);
-    const auto best = vector_of(Values(b.size(), NAN), a.is_complex), rhs = vector_of(b, a.is_complex);
+    const Own x = vector_of(start.empty() ? Values(b.size()) : start, a->is_complex);
+    const Own best = vector_of(Values(b.size(), NAN), a->is_complex), rhs = vector_of(b, a->is_complex);
     solver record{};
     record.relres = NAN;
     record.iters = -1;
     int status = 99;
-    const int count = method.run({options, &a, x.get(), best.get(), rhs.get(), &record, &status});
+    const int count = method.run({options, a, x, best, rhs, &record, &status});
     EXPECT_EQ(record.iters, count);
     return {count,
             status,
             record.relres,
-            values_of(*x),
-            values_of(*best),
-            relative_residual(a, *x, *rhs),
-            relative_residual(a, *best, *rhs)};
-}
-
-inline auto near(const Values& expected, double tolerance = 1e-12) {
-    return testing::Pointwise(testing::DoubleNear(tolerance), expected);
-}
-
-inline std::string text_of(const char* path) { return (std::ostringstream() << std::ifstream(path).rdbuf()).str(); }
-
-// What body() writes to the log at the highest level.
-template <class Body>
-std::string log_of(Body body) {
-    zeph_log_init();
-    zeph_debug_set_level(2);
-    body();
-    zeph_debug_set_level(0);
-    return text_of("veldris-ml.out");
+            values(x),
+            values(best),
+            relative_residual(a, x, rhs),
+            relative_residual(a, best, rhs)};
 }
 
 inline const bool silent_from_the_start = (zeph_debug_set_level(0), true);
+
+}  // namespace zeph_test

@@ -1,4 +1,4 @@
-// The iterative library's records from literals and back, and what a call writes.
+// The iterative library's records from literals and back, and what a call writes to its log.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -7,15 +7,13 @@
 #include <array>
 #include <cmath>
 #include <complex>
-#include <fstream>
 #include <functional>
-#include <memory>
 #include <random>
-#include <sstream>
 #include <string>
 #include <vector>
 
-#include "zeph.h"
+#include "support/output.hpp"
+#include "zeph_system.hpp"
 
 namespace zeph_test {
 
@@ -24,32 +22,10 @@ using Values = std::vector<Complex>;
 using Table = std::vector<Values>;  // a dense matrix by rows
 using Integers = std::vector<int32_t>;
 using Indices = std::vector<uint32_t>;
+using harness::Own;
 using namespace std::complex_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-struct Release {
-    void operator()(vec* v) const { vec_release(v); }
-    void operator()(perm* p) const { perm_free(p); }
-    void operator()(permcycle* c) const { permcycle_free(c); }
-    void operator()(bitvec* b) const { bitvec_release(b); }
-    void operator()(prioq* q) const { pq_free(q); }
-    void operator()(jdxlist* l) const { jdxlist_free(l); }
-    void operator()(smat* a) const { smat_free(a); }
-    void operator()(smat_col_index* c) const { smat_col_index_free(c); }
-    void operator()(ldu* t) const { ldu_free(t); }
-    void operator()(bmat* b) const { bmat_free(b); }
-    void operator()(sbmat* s) const { sbmat_free(s); }
-    void operator()(dmat* d) const { dmat_free(d); }
-    void operator()(dm* d) const { dm_free(&d); }
-};
-
-// Frees a record by its exported function, and passes for the pointer to it.
-template <class Record>
-struct Own : std::unique_ptr<Record, Release> {
-    Own(Record* record) : std::unique_ptr<Record, Release>(record) {}
-    operator Record*() const { return this->get(); }
-};
 
 inline Complex value_at(const double* values, size_t k, bool complex) {
     return complex ? Complex(values[2 * k], values[2 * k + 1]) : values[k];
@@ -74,6 +50,20 @@ inline Values values(const vec* v) {
 
 inline Own<perm> perm_of(const Integers& entries) { return perm_new_copy_from(entries.size(), entries.data()); }
 inline Integers entries(const perm* p) { return {p->p, p->p + p->n}; }
+
+// From a text like "1001".
+inline Own<bitvec> bits_of(const std::string& text) {
+    Own bits = bitvec_new(text.size());
+    for (size_t i = 0; i < text.size(); ++i)
+        if (text[i] == '1') bitvec_set(bits, i);
+    return bits;
+}
+
+inline std::string text_of(const bitvec* bits) {
+    std::string text;
+    for (uint32_t i = 0; i < bits->size; ++i) text += bitvec_is_set(bits, i) ? '1' : '0';
+    return text;
+}
 
 inline constexpr double zero = -0.0;  // a zero that `matrix` stores
 
@@ -101,6 +91,8 @@ inline Own<smat> from_arrays(uint32_t n, const Indices& ia, const Indices& ja, c
     std::ranges::copy(a, result->a);
     return result;
 }
+
+inline Own<smat> as_smat(const harness::Problem& problem) { return smat_copy(harness::ZephSystem(problem).a()); }
 
 inline Indices starts(const smat* a) { return {a->ia, a->ia + a->m + 1}; }
 inline Indices columns(const smat* a) { return {a->ja, a->ja + a->nnz}; }
@@ -138,6 +130,10 @@ inline Values times(const Table& a, const Values& x) {
     return y;
 }
 
+inline Values times(const smat* a, const Values& x) {
+    return values(Own(smat_vecmul(nullptr, a, vector_of(x, a->is_complex))));
+}
+
 inline Table times(const Table& a, const Table& b) {
     Table c;
     for (const Values& row : a) c.push_back(times(transposed(b), row));
@@ -159,15 +155,21 @@ double distance(const std::vector<T>& a, const std::vector<T>& b) {
     return largest;
 }
 
-MATCHER_P(Near, expected, "is within 1e-13 of " + testing::PrintToString(expected)) {
-    return zeph_test::distance(arg, expected) <= 1e-13;
+MATCHER_P2(IsWithin, tolerance, expected,
+           "is within " + testing::PrintToString(tolerance) + " of " + testing::PrintToString(expected)) {
+    return zeph_test::distance(arg, expected) <= tolerance;
+}
+// A vector may be written as Near({1, 2}).
+template <class Expected = Values>
+auto Near(const Expected& expected, double tolerance = 1e-13) {
+    return IsWithin(tolerance, expected);
 }
 
 class Random {
 public:
     explicit Random(unsigned seed) : engine_(seed) {}
 
-    Values vector(size_t n, bool complex) {
+    Values vector(size_t n, bool complex = false) {
         std::uniform_real_distribution<double> draw(-1, 1);
         Values v(n);
         for (Complex& x : v) x = {draw(engine_), complex ? draw(engine_) : 0};
@@ -194,6 +196,10 @@ private:
     std::mt19937 engine_;
 };
 
+inline Values random_values(size_t n, unsigned seed = 1, bool complex = false) {
+    return Random(seed).vector(n, complex);
+}
+
 // A random matrix, the same as a table, and the generator for more.
 struct Sample {
     int type;
@@ -217,28 +223,19 @@ inline void for_each_sample(const std::function<void(Sample&)>& check, std::vect
         }
 }
 
-inline std::string file_text(const char* name) {
-    std::stringstream text;
-    text << std::ifstream(name).rdbuf();
-    return text.str();
-}
+inline constexpr int every_message = 2;  // the highest level of the log
 
 // What the call adds to the log, without the prefix of each line.
 inline std::string log_of(const std::function<void()>& call, int level = 1) {
+    const int usual = zeph_debug_get_level();
     zeph_log_init();
     zeph_debug_set_level(level);
     call();
-    zeph_debug_set_level(1);
+    zeph_debug_set_level(usual);
     const std::string prefix = "[VELDRIS/ML]>> ";
     std::string text = file_text("veldris-ml.out");
     for (size_t at; (at = text.find(prefix)) != text.npos;) text.erase(at, prefix.size());
     return text;
-}
-
-inline std::string output_of(const std::function<void()>& call) {
-    testing::internal::CaptureStdout();
-    call();
-    return testing::internal::GetCapturedStdout();
 }
 
 // A call and the text that it has to write.
