@@ -8,6 +8,7 @@
 #include <string>
 
 #include "solver.hpp"
+#include "support/output.hpp"
 
 namespace harness {
 
@@ -53,18 +54,6 @@ struct Arguments {
         return error_value;
     }
 };
-
-struct Output {
-    std::string out, err;
-};
-
-template <class Action>
-Output output_of(Action action) {
-    testing::internal::CaptureStdout();
-    testing::internal::CaptureStderr();
-    action();
-    return {testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
-}
 
 inline testing::AssertionResult solves(Solver& solver, int phase) {
     const auto solution = solver.solve(phase);

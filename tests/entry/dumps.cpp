@@ -2,8 +2,6 @@
 #include <sys/resource.h>
 
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 
 #include "caller.hpp"
 
@@ -36,7 +34,7 @@ protected:
     static std::map<std::string, std::string> take_files() {
         std::map<std::string, std::string> files;
         for (const auto& file : fs::directory_iterator("."))
-            files[file.path().filename()] = (std::ostringstream() << std::ifstream(file.path()).rdbuf()).str();
+            files[file.path().filename()] = file_text(file.path());
         for (const auto& [name, text] : files) fs::remove(name);
         return files;
     }

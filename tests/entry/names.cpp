@@ -2,9 +2,7 @@
 #include <dlfcn.h>
 #include <link.h>
 
-#include <fstream>
 #include <set>
-#include <sstream>
 
 #include "caller.hpp"
 
@@ -152,7 +150,7 @@ struct SymbolTable {
 SymbolTable symbols_of_the_library() {
     Dl_info info;
     dladdr(dlsym(RTLD_DEFAULT, "veldris_f_"), &info);
-    const std::string image = (std::ostringstream() << std::ifstream(info.dli_fname).rdbuf()).str();
+    const std::string image = file_text(info.dli_fname);
     const auto* header = reinterpret_cast<const ElfW(Ehdr)*>(image.data());
     const auto* sections = reinterpret_cast<const ElfW(Shdr)*>(image.data() + header->e_shoff);
     SymbolTable table{info.dli_fname, {}, {}};

@@ -112,12 +112,11 @@ testing::AssertionResult keeps_decimal_points(const char* locale) {
     solver.message_level = 1;
     std::istringstream printed(output_of([&] { solver.solve(13); }).out);
 
-    std::ostringstream text;
-    text << std::ifstream("sol-veldris_000-phase-13.iajaa").rdbuf();
+    std::string text = file_text("sol-veldris_000-phase-13.iajaa");
     for (std::string line; std::getline(printed, line);)
-        if (line.starts_with("[VELDRIS] cg-iteration:")) text << line << '\n';
-    const auto has = [&](const char* part) { return text.str().find(part) != std::string::npos; };
-    return testing::AssertionResult(has("e-01\n") && has(":  2. ") && !has(",")) << text.str();
+        if (line.starts_with("[VELDRIS] cg-iteration:")) text += line + '\n';
+    const auto has = [&](const char* part) { return text.find(part) != text.npos; };
+    return testing::AssertionResult(has("e-01\n") && has(":  2. ") && !has(",")) << text;
 }
 
 TEST(Host, MayHaveADecimalComma) {

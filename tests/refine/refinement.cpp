@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "solver.hpp"
+#include "support/output.hpp"
 
 namespace {
 
@@ -223,9 +224,7 @@ TEST(Iteration, PrintsItsSteps) {
         ASSERT_EQ(solver.call(12), 0);
         change_diagonal(solver.problem, 0.01);
         solver.message_level = 1;
-        testing::internal::CaptureStdout();
-        solver.solve(33);
-        EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(c.line));
+        EXPECT_THAT(output_of([&] { solver.solve(33); }).out, HasSubstr(c.line));
     }
 }
 

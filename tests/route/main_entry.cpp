@@ -3,7 +3,6 @@
 #include <zeph/solver.h>
 
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "iterative_solver.hpp"
@@ -202,8 +201,7 @@ TEST(IterativeRoute, TheLogTellsOfTheSameSolveAsASilentCall) {
     solver.iparam(EXPECTED_NEGATIVE) = 7;
     EXPECT_EQ(solver.solve(13).x, silent);
 
-    std::ifstream file("veldris-ml.out");
-    const std::string log(std::istreambuf_iterator<char>(file), {});
+    const std::string log = file_text("veldris-ml.out");
     char residual[64];
     std::snprintf(residual, sizeof residual, "Residual against original matrix:  %e\n",
                   solver.dparam(RELATIVE_RESIDUAL));

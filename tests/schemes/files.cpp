@@ -36,12 +36,6 @@ std::set<std::string> names_in(const fs::path& folder) {
     return names;
 }
 
-std::string text_of(const std::string& name) {
-    std::ostringstream text;
-    text << std::ifstream(name).rdbuf();
-    return text.str();
-}
-
 std::string printed(const Vector& numbers, int width = 1, const char* end_of_line = "\n") {
     std::string text;
     for (int k = 0; double number : numbers) {
@@ -64,7 +58,7 @@ TEST_F(Files, HaveTheirNamesAndOneLineOfPrintfForEachEntry) {
                 std::ifstream file(name);
                 const Vector numbers{std::istream_iterator<double>(file), {}};
                 const bool boundary = name.starts_with("small");
-                EXPECT_TRUE(text_of(name) == printed(numbers, width, boundary && type == 6 ? " \n" : "\n")) << name;
+                EXPECT_TRUE(file_text(name) == printed(numbers, width, boundary && type == 6 ? " \n" : "\n")) << name;
                 if (name.starts_with("veldris-factor"))
                     EXPECT_EQ(std::ssize(numbers), solver.problem.n * width);
                 else if (!boundary)
@@ -90,11 +84,11 @@ TEST_F(Files, HoldTheColumnsOfLWithDOnTheDiagonal) {
     const auto solution = solver.solve(13, {2, 0, 8});
     EXPECT_EQ(solution.error, 0);
     EXPECT_EQ(solution.x, (Vector{0, 1, 0}));
-    EXPECT_EQ(text_of("veldris-ooc-domain-1.mat"), printed({0, 2, 4, 0, 0, tiny / 2}));
-    EXPECT_EQ(text_of("small-ooc-domain-1.mat"), printed({4, tiny / 2}));
-    EXPECT_EQ(text_of("veldris-ooc-domain-2.mat"), printed({huge}));
-    EXPECT_EQ(text_of("veldris-factor-diag.mat"), printed({0, 0, huge}));
-    EXPECT_EQ(text_of("veldris-factor-diag2.mat"), printed({2, 0, 0}));
+    EXPECT_EQ(file_text("veldris-ooc-domain-1.mat"), printed({0, 2, 4, 0, 0, tiny / 2}));
+    EXPECT_EQ(file_text("small-ooc-domain-1.mat"), printed({4, tiny / 2}));
+    EXPECT_EQ(file_text("veldris-ooc-domain-2.mat"), printed({huge}));
+    EXPECT_EQ(file_text("veldris-factor-diag.mat"), printed({0, 0, huge}));
+    EXPECT_EQ(file_text("veldris-factor-diag2.mat"), printed({2, 0, 0}));
 }
 
 TEST_F(Files, StayWithTheirFactorWhoeverTakesTheirNames) {
@@ -119,7 +113,7 @@ TEST_F(Files, StayWithTheirFactorWhoeverTakesTheirNames) {
     }
     EXPECT_EQ(descriptors(), open_before + 2 * 3);
     EXPECT_TRUE(solves(other, 13));
-    EXPECT_EQ(text_of("precious"), "data");
+    EXPECT_EQ(file_text("precious"), "data");
 
     fs::create_directory("elsewhere");
     fs::current_path("elsewhere");

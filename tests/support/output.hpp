@@ -12,9 +12,13 @@ inline std::string file_text(const std::string& path) {
     return (std::ostringstream() << std::ifstream(path).rdbuf()).str();
 }
 
-// On standard output.
-inline std::string output_of(const std::function<void()>& call) {
+struct Output {
+    std::string out, err;
+};
+
+inline Output output_of(const std::function<void()>& call) {
     testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
     call();
-    return testing::internal::GetCapturedStdout();
+    return {testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
 }

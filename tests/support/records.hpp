@@ -223,8 +223,6 @@ inline void for_each_sample(const std::function<void(Sample&)>& check, std::vect
         }
 }
 
-inline constexpr int every_message = 2;  // the highest level of the log
-
 // What the call adds to the log, without the prefix of each line.
 inline std::string log_of(const std::function<void()>& call, int level = 1) {
     const int usual = zeph_debug_get_level();
@@ -237,6 +235,9 @@ inline std::string log_of(const std::function<void()>& call, int level = 1) {
     for (size_t at; (at = text.find(prefix)) != text.npos;) text.erase(at, prefix.size());
     return text;
 }
+
+// With the messages of the highest level.
+inline std::string whole_log_of(const std::function<void()>& call) { return log_of(call, 2); }
 
 // A call and the text that it has to write.
 struct Written {

@@ -148,7 +148,7 @@ TEST(Dense, ASingularMatrixFailsUntilItIsWrittenAgain) {
     const auto solve_twice = [&] {
         EXPECT_TRUE(dm_solve_vec(a, vector_of({1, 1}), 'N') && dm_solve_vec(a, vector_of({1, 1}), 'N'));
     };
-    EXPECT_EQ(output_of(solve_twice), "WARNING: dgetrf not successful: 2\n");
+    EXPECT_EQ(output_of(solve_twice).out, "WARNING: dgetrf not successful: 2\n");
     EXPECT_TRUE(a->factored && dm_check_is_factored(a));
     dm_set_sub_matrix(3, a, 1, 1, 1, 1);
     EXPECT_EQ(dm_check_is_factored(a), 0);
@@ -159,9 +159,9 @@ TEST(Dense, LeastSquares) {
         double work[64];
         const Own b = vector_of({1, 2, 4}), shortest = vector_of({2, 0});
         EXPECT_EQ(dmat_solve_least_squares(by_rows({{1, 0}, {0, 1}, {1, 1}}), b, work, lwork), 0);
-        EXPECT_THAT((Values{b->v[0], b->v[1]}), Near(Values{4. / 3, 7. / 3}));
+        EXPECT_THAT((Values{b->v[0], b->v[1]}), Near({4. / 3, 7. / 3}));
         EXPECT_EQ(dmat_solve_least_squares(by_rows({{1, 1}}), shortest, work, lwork), 0);
-        EXPECT_THAT(values(shortest), Near(Values{1, 1}));
+        EXPECT_THAT(values(shortest), Near({1, 1}));
         EXPECT_GT(dmat_solve_least_squares(by_rows({{1, 0}, {1, 0}, {1, 0}}), b, work, lwork), 0);
     }
 }
@@ -179,13 +179,13 @@ TEST(Dense, Eigenvalues) {
     const Own w = vec_new(3), re = vec_new(2), im = vec_new(2);
     const Own z = dmat_new(3, 3);
     ASSERT_EQ(dmat_sym_eigenvalues(by_rows({{2, 9, 9}, {1, 2, 9}, {0, 0, -5}}), w, z), 0);
-    EXPECT_THAT(values(w), Near(Values{-5, 1, 3}));
+    EXPECT_THAT(values(w), Near({-5, 1, 3}));
     EXPECT_EQ(std::abs(z->a[2]), 1);
     EXPECT_NEAR(z->a[3], -z->a[4], 1e-15);
     EXPECT_EQ(dmat_sym_eigenvalues(Own(dmat_new(0, 0)), w, Own(dmat_new(0, 0))), 0);
 
     dmat_generalized_eigenvalues(by_rows({{2, -4}, {4, 2}}), by_rows({{2, 0}, {0, 2}}), re, im);
-    EXPECT_THAT(combined(1, values(re), 1i, values(im)), Near(Values{1. + 2i, 1. - 2i}));
+    EXPECT_THAT(combined(1, values(re), 1i, values(im)), Near({1. + 2i, 1. - 2i}));
 
     double real[4], imaginary[4], moduli[4], work[64];
     int order[4];
@@ -194,7 +194,7 @@ TEST(Dense, Eigenvalues) {
     ils_sort_eigenvalues(real, imaginary, moduli, order, 4);
     EXPECT_THAT(tabulate(1, 4, [&](size_t, size_t k) { return Complex(real[order[k]], imaginary[order[k]]); }),
                 Near(Table{{-0.5, 1. + 1i, 1. - 1i, 3}}));
-    EXPECT_THAT(Values(moduli, moduli + 3), Near(Values{0.5, c_dlapy2(1, 1), 3}));
+    EXPECT_THAT(Values(moduli, moduli + 3), Near({0.5, c_dlapy2(1, 1), 3}));
 
     double keys[] = {9, 3, 1, 2, 0};
     int partners[] = {0, 1, 2, 3, 4};
@@ -239,7 +239,7 @@ TEST(Dense, WrappersHandOnTheirArgumentsInOrder) {
     double f = 3, g = 4, cosine, sine, r;
     c_dlartg(f, g, &cosine, &sine, &r);
     c_dlartv(1, &f, 1, &g, 1, &cosine, &sine, 1);
-    EXPECT_THAT((Values{f, g, r}), Near(Values{5, 0, 5}));
+    EXPECT_THAT((Values{f, g, r}), Near({5, 0, 5}));
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ TEST(Sorting, TheLargestOfAFactorsRowComeFirst) {
     for (uint32_t n = 1; n <= 70; ++n)
         for (bool complex : {false, true}) {
             SCOPED_TRACE(testing::Message() << "length and seed " << n << ", complex " << complex);
-            Values row = Random(n).vector(n, complex);
+            Values row = random_values(n, n, complex);
             for (size_t k = 5; k < n; k += 20) row[k] = NAN;
             const auto size = [&](uint32_t k) { return std::isnan(row[k].real()) ? INFINITY : std::abs(row[k]); };
             Indices unsorted(n);
@@ -135,7 +135,10 @@ TEST(Estimate, FindsTheRowNormsOfTheInverse) {
     }
     EXPECT_THAT(entries(delayed.counts), ElementsAre(0, 0, 0, 0, 1, 2, 3, 4));
     EXPECT_EQ(condest_L_simple(stored), 5 * 32);
-    EXPECT_EQ(output_of([] { EXPECT_EQ(condest_L(matrix({{1, 2}, {0, 1}})), 3 * 3); }), "1.000000e+00\n3.000000e+00\n");
+    EXPECT_EQ(output_of([] {
+                  EXPECT_EQ(condest_L(matrix({{1, 2}, {0, 1}})), 3 * 3);
+              }).out,
+              "1.000000e+00\n3.000000e+00\n");
 }
 
 TEST(Estimate, AnUndoRestoresTheState) {

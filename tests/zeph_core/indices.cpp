@@ -44,7 +44,7 @@ TEST(Cycles, FoundAndSplitIntoPairs) {
     const Integers p{1, 2, 3, 4, 0, 5, 8, 9, 7, 6};
     const Own cycles = permcycle_new_from(perm_of(p)), pairs = permcycle_split_2(cycles);
     const Own copy = permcycle_new_copy_from(cycles->n, cycles->ncycles, cycles->elems, cycles->cycle_start);
-    EXPECT_EQ(output_of([&] { permcycle_print(copy), permcycle_print(pairs); }),
+    EXPECT_EQ(output_of([&] { permcycle_print(copy), permcycle_print(pairs); }).out,
               "(0 1 2 3 4) (5) (6 8 7 9) \n(0) (1 2) (3 4) (5) (6 8) (7 9) \n");
     EXPECT_EQ(entries(Own(permcycle_to_new_perm(cycles))), p);
 
@@ -142,7 +142,7 @@ TEST(Heap, FollowsAPlainTableOfPriorities) {
 TEST(Heap, EqualPrioritiesDoNotPassEachOther) {
     const Own heap = prioq_new(3);
     for (int item : {1, 0, 2}) prioq_insert(heap, item, 2);
-    EXPECT_EQ(output_of([&] { pq_print(heap); }),
+    EXPECT_EQ(output_of([&] { pq_print(heap); }).out,
               "values:  (2.0, 2.0, 2.0)\ninvperm: ( 1,  0,  2)\norg.ind: ( 1,  0,  2)\n\n");
     EXPECT_EQ(pq_remove_max(heap), 1);
     EXPECT_EQ(pq_remove_max(heap), 2);
@@ -157,7 +157,8 @@ TEST(List, TheLastItemFillsAGap) {
     for (int item : {4, 7, 9}) list->items[list->count++] = item;
     EXPECT_TRUE(jdxlist_contains_remove(list, 4) && !jdxlist_contains_remove(list, 4));
     EXPECT_TRUE(jdxlist_contains(list, 9) && !jdxlist_contains(list, 4));
-    EXPECT_EQ(output_of([&] { jdxlist_print_as_int(list), jdxlist_print_as_int(nullptr); }), "[> 9, 7 >]\n[>  >]\n");
+    EXPECT_EQ(output_of([&] { jdxlist_print_as_int(list), jdxlist_print_as_int(nullptr); }).out,
+              "[> 9, 7 >]\n[>  >]\n");
 }
 
 }  // namespace

@@ -94,20 +94,13 @@ TEST(Analysis, ConstraintsAndPreciousRows) {
 
 TEST(Analysis, Profile) {
     const std::string frame = "\tsrc/ZEPH/corelib/smat_utils: ";
-    EXPECT_EQ(log_of(
-                  [] {
-                      smat_profile_matrix(matrix({{8, 1, 100}, {98, -2, 1}}));
-                  },
-                  every_message),
+    EXPECT_EQ(whole_log_of([] {
+                  smat_profile_matrix(matrix({{8, 1, 100}, {98, -2, 1}}));
+              }),
               "max_diag: 8.000000e+00,  min_diag: 2.000000e+00\nmax_mat:  1.000000e+02,  min_mat:  1.000000e+00\n" +
                   frame + "Need 101 buckets\n" + frame + "Dropping threshold might be: 7.495000e+00\n");
-    EXPECT_THAT(log_of(
-                    [] {
-                        smat_profile_matrix(matrix({{8, 1, 100}, {98, 0, 0}}));
-                    },
-                    every_message),
-                HasSubstr("Need 4 "));
-    EXPECT_THAT(log_of([] { smat_profile_matrix(matrix({{8, 1}, {1, 8}})); }, every_message), HasSubstr("Need 2 "));
+    EXPECT_THAT(whole_log_of([] { smat_profile_matrix(matrix({{8, 1, 100}, {98, 0, 0}})); }), HasSubstr("Need 4 "));
+    EXPECT_THAT(whole_log_of([] { smat_profile_matrix(matrix({{8, 1}, {1, 8}})); }), HasSubstr("Need 2 "));
 }
 
 TEST(Checks, NameEachFault) {

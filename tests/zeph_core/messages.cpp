@@ -24,7 +24,7 @@ TEST(Log, TheLevelChoosesTheMessages) {
     EXPECT_EQ(zeph_debug_get_level(), 1);
     EXPECT_EQ(log_of(write_all, 0), "");
     EXPECT_EQ(log_of(write_all, 1), "ERROR: e 1\nWARNING: w 100%\ns\n");
-    log_of(write_all, every_message);
+    whole_log_of(write_all);
     EXPECT_EQ(file_text("veldris-ml.out"),
               "[VELDRIS/ML]>> ERROR: e 1\n[VELDRIS/ML]>> WARNING: w 100%\n[VELDRIS/ML]>> s\n[VELDRIS/ML]>> i\nd 2");
 }
@@ -39,10 +39,8 @@ void enter_folder_without_log() {
 TEST(Log, FallsBackToStandardError) {
     const fs::path home = fs::current_path();
     enter_folder_without_log();
-    EXPECT_EQ(output_of(zeph_log_init), "Error while opening file ./veldris-ml.out");
-    testing::internal::CaptureStderr();
-    smat_free(nullptr);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "[VELDRIS/ML]>> WARNING: Trying to free NULL matrix.\n");
+    EXPECT_EQ(output_of(zeph_log_init).out, "Error while opening file ./veldris-ml.out");
+    EXPECT_EQ(output_of([] { smat_free(nullptr); }).err, "[VELDRIS/ML]>> WARNING: Trying to free NULL matrix.\n");
     fs::current_path(home);
 }
 
@@ -51,7 +49,7 @@ TEST(Log, VectorsAndResiduals) {
     const Written cases[] = {
         {[] { vec_print(vector_of(Values(26, 1))); }, head + repeated(one, 26) + tail},
         {[] { vec_print(vector_of(Values(27, 1))); }, head + repeated(one, 13) + " ... \n" + repeated(one, 13) + tail},
-        {[] { EXPECT_EQ(output_of([] { vec_print_named(vector_of({1}), "x"); }), "x: "); }, head + one + tail},
+        {[] { EXPECT_EQ(output_of([] { vec_print_named(vector_of({1}), "x"); }).out, "x: "); }, head + one + tail},
         {[] { vec_print_full(vector_of({1})); }, head + "All components in vector\n 0-index: 1.000000e+00 \n" + tail},
         {[] { print_residual(matrix({{1}}), vector_of({3}), vector_of({4})); },
          "\nRelative residual against original matrix:  2.500000e-01   |b - Ax| / |b|\n"
@@ -94,7 +92,7 @@ TEST(Printing, OnStandardOutput) {
         {[&] { perm_print(perm_of(Integers(41, 1))); },
          "[1 " + repeated("1 ", 19) + " ... " + repeated("1 ", 20) + "]\n"},
         {[&] { bitvec_print(Own(bitvec_new_from(3, Indices{2}.data()))); }, "[010]\n"}};
-    for (const Written& c : cases) EXPECT_EQ(output_of(c.call), c.text);
+    for (const Written& c : cases) EXPECT_EQ(output_of(c.call).out, c.text);
 }
 
 TEST(Memory, ZeroBytesAreNoFailure) {

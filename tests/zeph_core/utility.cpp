@@ -124,7 +124,7 @@ TEST(Utility, WritesToStandardOutputAndFiles) {
              ZEPHVELD_permcycle_print_hist(Own(ZEPHVELD_permcycle_new_from(perm_of({1, 2, 0}))));
          },
          "Cycle lengths:  (len 3: 1) \n"}};
-    for (const Written& c : cases) EXPECT_EQ(output_of(c.call), c.text);
+    for (const Written& c : cases) EXPECT_EQ(output_of(c.call).out, c.text);
 
     const pint ia[] = {0, 1}, ja[] = {0};
     const double a[] = {-2.5};
@@ -157,12 +157,12 @@ TEST(Utility, PermutesBitsAndValues) {
 TEST(Utility, PermutationsGoThroughTheirCyclesAndBack) {
     const Own p = ZEPHVELD_perm_new_copy_from(5, std::array{1, 2, 3, 4, 0}.data());
     const Own cycles = ZEPHVELD_permcycle_new_from(p), pairs = ZEPHVELD_permcycle_split_2(cycles);
-    EXPECT_EQ(output_of([&] { ZEPHVELD_permcycle_print(pairs); }), "(0) (1 2) (3 4) \n");
+    EXPECT_EQ(output_of([&] { ZEPHVELD_permcycle_print(pairs); }).out, "(0) (1 2) (3 4) \n");
     const Own q = ZEPHVELD_permcycle_to_new_perm(pairs), inverse = ZEPHVELD_perm_copy(nullptr, p);
     ASSERT_TRUE(ZEPHVELD_perm_invert(inverse) && !ZEPHVELD_perm_equal(inverse, p));
     ZEPHVELD_perm_permute(q, inverse);
     ZEPHVELD_perm_mirror(q);
-    EXPECT_EQ(output_of([&] { ZEPHVELD_perm_print(q); }), "[2 3 0 1 4 ]\n");
+    EXPECT_EQ(output_of([&] { ZEPHVELD_perm_print(q); }).out, "[2 3 0 1 4 ]\n");
     EXPECT_TRUE(ZEPHVELD_perm_equal(ZEPHVELD_perm_copy(q, p), Own(ZEPHVELD_permcycle_to_new_perm(cycles))));
 }
 

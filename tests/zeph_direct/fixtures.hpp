@@ -1,12 +1,9 @@
-// Small systems as dense tables, and owners for what stands on the direct solver.
+// Saddle points as dense tables.
 #pragma once
 
 #include "support/records.hpp"
 
 namespace zeph_test {
-
-using Direct = std::unique_ptr<direct_factorization, decltype([](direct_factorization* f) { direct_free(f); })>;
-using Precon = std::unique_ptr<precon, decltype([](precon* p) { precon_free(p, -1); })>;
 
 // [H B'; B 0] with a definite tridiagonal H. The first columns of B are empty, and the zero block stores nothing.
 inline Table saddle_point(size_t unknowns, size_t constraints, Complex scale = 1) {

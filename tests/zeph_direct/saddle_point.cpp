@@ -9,21 +9,21 @@ constexpr size_t unknowns = 40, constraints = 12, order = unknowns + constraints
 
 TEST(SaddlePoint, GmresConvergesAndTheConstraintsHold) {
     const Table table = saddle_point(unknowns, constraints);
-    const Own b = vector_of(Random(1).vector(order, false));
+    const Own b = vector_of(random_values(order));
     for (const std::string name : {"LU", "CP_DIRECT", "SCHILDERS", "AUGBLOCK"})
         for (int type : {SMAT_GENERAL, SMAT_SYMMETRIC}) {
             SCOPED_TRACE(name + (type ? ", symmetric" : ""));
             precon_free(precon_new_by_name(name.c_str()), -1);
-            const Precon p(precon_new_by_name(name.c_str()));
+            const Own p = precon_new_by_name(name.c_str());
             const Own a = matrix(table, type);
-            ASSERT_TRUE(precon_setup(p.get(), matrix(saddle_point(9, 3), type)));
-            ASSERT_TRUE(precon_setup(p.get(), a));
+            ASSERT_TRUE(precon_setup(p, matrix(saddle_point(9, 3), type)));
+            ASSERT_TRUE(precon_setup(p, a));
 
             const Own x = vector_of(Values(order));
-            EXPECT_LE(solve_gmres(a, x, b, p.get(), 200, nullptr, 1e-9), name == "LU" ? 2 : 60);
+            EXPECT_LE(solve_gmres(a, x, b, p, 200, nullptr, 1e-9), name == "LU" ? 2 : 60);
             EXPECT_LT(defect(table, x, b), 1e-6);
             if (name == "AUGBLOCK") continue;
-            const Values product = times(table, values(precon_solve(x, p.get(), b)));
+            const Values product = times(table, values(precon_solve(x, p, b)));
             for (size_t i = unknowns; i < order; ++i) EXPECT_NEAR(product[i].real(), b->v[i], 1e-13);
         }
 }
@@ -38,19 +38,19 @@ TEST(SaddlePoint, EachKindInvertsItsOwnMatrix) {
                  {precon_schilders_create_param(3), 2, {{2, 0, 0, 1}, {0, 0, 0, 5}, {0, 0, 8, 0}, {1, 5, 0, 0}}},
                  {precon_augblock_create_param(), 1, a}};
     for (const auto& c : cases) {
-        const Precon p(c.p);
-        ASSERT_TRUE(precon_setup(p.get(), matrix(a, c.type)));
-        const Own b = vector_of(Random(2).vector(4, c.type & 2), c.type & 2);
+        const Own p = c.p;
+        ASSERT_TRUE(precon_setup(p, matrix(a, c.type)));
+        const Own b = vector_of(random_values(4, 2, c.type & 2), c.type & 2);
         // A single constraint is never guessed, so AUGBLOCK takes the whole matrix for its first block.
-        EXPECT_LT(defect(c.m, Own(precon_solve(nullptr, p.get(), b)), b), 1e-12) << p->name;
+        EXPECT_LT(defect(c.m, Own(precon_solve(nullptr, p, b)), b), 1e-12) << p->name;
     }
 }
 
 TEST(SaddlePoint, SchildersNeedsAColumnForEachConstraint) {
-    const Precon guessing(precon_schilders_create()), told(precon_schilders_create_param(2));
-    EXPECT_EQ(precon_setup(guessing.get(), matrix({{2, 1}, {1, 2}})), 0);
-    EXPECT_EQ(precon_setup(told.get(), matrix({{1, 0, 1, 2}, {0, 1, 0, 0}, {1, 0, 0, 0}, {2, 0, 0, 0}})), 0);
-    EXPECT_EQ(precon_setup(told.get(), matrix({{1, 0, 1, 2}, {0, 1, 0, 1}, {1, 0, 0, 0}, {2, 1, 0, 0}})), 1);
+    const Own guessing = precon_schilders_create(), told = precon_schilders_create_param(2);
+    EXPECT_EQ(precon_setup(guessing, matrix({{2, 1}, {1, 2}})), 0);
+    EXPECT_EQ(precon_setup(told, matrix({{1, 0, 1, 2}, {0, 1, 0, 0}, {1, 0, 0, 0}, {2, 0, 0, 0}})), 0);
+    EXPECT_EQ(precon_setup(told, matrix({{1, 0, 1, 2}, {0, 1, 0, 1}, {1, 0, 0, 0}, {2, 1, 0, 0}})), 1);
 }
 
 TEST(MpsDiag, InvertsAPermutedDiagonalAndItsTranspose) {
@@ -61,13 +61,13 @@ TEST(MpsDiag, InvertsAPermutedDiagonalAndItsTranspose) {
             const Values entries = random.vector(9, complex);
             const Table table =
                 tabulate(9, 9, [&](size_t i, size_t j) { return int(j) == column[i] ? entries[i] : 0; });
-            const Precon p(precon_mps_diag_create());
+            const Own p = precon_mps_diag_create();
             p->options->use_mps = use_mps;
-            ASSERT_EQ(precon_setup(p.get(), matrix({{0, 1}, {1, 0}}, SMAT_SYMMETRIC)), 1);
-            ASSERT_EQ(precon_setup(p.get(), matrix(table, complex ? SMAT_COMPLEX_GENERAL : SMAT_GENERAL)), 1);
+            ASSERT_EQ(precon_setup(p, matrix({{0, 1}, {1, 0}}, SMAT_SYMMETRIC)), 1);
+            ASSERT_EQ(precon_setup(p, matrix(table, complex ? SMAT_COMPLEX_GENERAL : SMAT_GENERAL)), 1);
             const Own b = vector_of(random.vector(9, complex), complex);
-            EXPECT_LT(defect(table, Own(precon_solve(nullptr, p.get(), b)), b), 1e-14);
-            EXPECT_LT(defect(transposed(table), Own(precon_solve_trans(nullptr, p.get(), b)), b), 1e-14);
+            EXPECT_LT(defect(table, Own(precon_solve(nullptr, p, b)), b), 1e-14);
+            EXPECT_LT(defect(transposed(table), Own(precon_solve_trans(nullptr, p, b)), b), 1e-14);
         }
 }
 
@@ -106,7 +106,7 @@ TEST(Bordered, BothEntriesSolve) {
         SCOPED_TRACE(&c - cases);
         const Table table = bordered(c.m, c.k, c.first);
         for (int phase : {13, 33, 23}) {
-            const Own b = vector_of(Random(phase).vector(table.size(), false)), x = Own(vec_copy(nullptr, b));
+            const Own b = vector_of(random_values(table.size(), phase)), x = Own(vec_copy(nullptr, b));
             EXPECT_EQ(call(c.solver, phase, table, c.k, x), 1);
             EXPECT_LT(defect(table, x, b), 1e-13);
         }

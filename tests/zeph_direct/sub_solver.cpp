@@ -12,21 +12,21 @@ TEST(SubSolver, SolvesEveryKindOfMatrixByEveryEntry) {
         const bool complex = type & SMAT_COMPLEX_GENERAL;
         const Table table = saddle_point(20, 6, complex ? 1. + 2i : 1);
         const Own a = matrix(table, type);
-        const Own b = vector_of(Random(type).vector(26, complex), complex);
-        const Direct f(direct_factorize_using(a, "veldris"));
+        const Own b = vector_of(random_values(26, type, complex), complex);
+        const Own f = direct_factorize_using(a, "veldris");
         EXPECT_EQ(f->state->mtype, (std::array{11, -2, 13, 6}[type]));
         EXPECT_EQ(a->negative_eigenvalues, type == SMAT_SYMMETRIC ? 6 : 0);
 
-        const Precon lu(precon_new_by_name("LU"));
-        ASSERT_TRUE(precon_setup(lu.get(), a) && precon_setup(lu.get(), a));
+        const Own lu = precon_new_by_name("LU");
+        ASSERT_TRUE(precon_setup(lu, a) && precon_setup(lu, a));
         const std::function<int(vec*)> ways[] = {
             // x holds b
-            [&](vec* x) { return direct_solve(f.get(), x, x); },
-            [&](vec* x) { return direct_solve_multiple_rhs(f.get(), 1, x->v, b->v); },
-            [&](vec* x) { return zeph_veldris_solve_iterative(f.get(), x, b); },
+            [&](vec* x) { return direct_solve(f, x, x); },
+            [&](vec* x) { return direct_solve_multiple_rhs(f, 1, x->v, b->v); },
+            [&](vec* x) { return zeph_veldris_solve_iterative(f, x, b); },
             [&](vec* x) { return direct_fact_solve_using(a, x, b, "VELDRIS"); },
             [&](vec* x) { return zeph_veldris_fact_solve(a, x, nullptr, nullptr); },
-            [&](vec* x) { return precon_solve(x, lu.get(), b) != x; }};
+            [&](vec* x) { return precon_solve(x, lu, b) != x; }};
         for (const auto& way : ways) {
             const Own x = vec_copy(nullptr, b);
             EXPECT_EQ(way(x), 0);
@@ -37,9 +37,9 @@ TEST(SubSolver, SolvesEveryKindOfMatrixByEveryEntry) {
 }
 
 TEST(SubSolver, AnalysesAgainForAnotherPattern) {
-    const Precon p(precon_dummy_create());
+    const Own p = precon_dummy_create();
     p->phase = 11;
-    direct_factorize_veldris(p.get(), matrix({{1}}), nullptr, nullptr);
+    direct_factorize_veldris(p, matrix({{1}}), nullptr, nullptr);
     EXPECT_EQ(p->direct, nullptr);
 
     p->phase = 22;
@@ -47,8 +47,8 @@ TEST(SubSolver, AnalysesAgainForAnotherPattern) {
     for (const Table& table : tables) {
         const Own a = matrix(table, SMAT_SYMMETRIC);
         const Own b = vector_of(Values(a->m, 1)), x = vector_of(Values(a->m));
-        direct_analyze_veldris(p.get(), a, nullptr, nullptr);
-        direct_factorize_veldris(p.get(), a, nullptr, nullptr);
+        direct_analyze_veldris(p, a, nullptr, nullptr);
+        direct_factorize_veldris(p, a, nullptr, nullptr);
         EXPECT_EQ(p->direct_state, p->direct->state);
         EXPECT_EQ(direct_solve(p->direct, x, b), 0);
         EXPECT_LT(defect(table, x, b), 1e-13);
@@ -62,10 +62,10 @@ TEST(SubSolver, FollowsAGivenOrder) {
     const auto factor_entries = [&](int shift) {
         Integers place(30);
         for (int i = 0; i < 30; ++i) place[i] = (i + shift) % 30;
-        const Direct f(zeph_veldris_setup(a, perm_of(place)));
+        const Own f = zeph_veldris_setup(a, perm_of(place));
         EXPECT_EQ(f->perm->p[shift], 1);
         f->state->iparam[12] = 0;
-        EXPECT_EQ(zeph_veldris_analyse_fct(f.get(), a), 1);
+        EXPECT_EQ(zeph_veldris_analyse_fct(f, a), 1);
         return f->state->iparam[17];
     };
     EXPECT_GT(factor_entries(1), 400);   // the full row comes second
@@ -82,8 +82,8 @@ TEST(SubSolver, KeepsOptionsAndReturnsOnlyResults) {
     iparam[17] = 0;
     auto expected = iparam;
 
-    const Direct f(zeph_veldris_analyse_iparam(a, "9:11", 0, iparam.data(), dparam.data()));
-    EXPECT_EQ(zeph_veldris_factorize(f.get(), a, iparam.data(), dparam.data()), 0);
+    const Own f = zeph_veldris_analyse_iparam(a, "9:11", 0, iparam.data(), dparam.data());
+    EXPECT_EQ(zeph_veldris_factorize(f, a, iparam.data(), dparam.data()), 0);
     EXPECT_EQ(f->state->iparam[9], 11);
     EXPECT_GT(iparam[17], 26);
     std::copy(&iparam[14], &iparam[19], &expected[14]);
@@ -115,15 +115,12 @@ TEST(SubSolver, ReplacesTheZerosOfADiagonalMatrixButOnlyTwoFunctionsStoreThat) {
         std::function<void(smat*)> factorize;
         double stored;
     } cases[] = {
-        {"direct_factorize", [](smat* a) { Direct(direct_factorize(a)); }, 0},
-        {"LU", [](smat* a) { precon_setup(Precon(precon_lu_create()).get(), a); }, 0},
+        {"direct_factorize", [](smat* a) { Own(direct_factorize(a)); }, 0},
+        {"LU", [](smat* a) { precon_setup(Own(precon_lu_create()), a); }, 0},
         {"first form",
-         [](smat* a) { zeph_veldris_factorize(Direct(zeph_veldris_setup(a, nullptr)).get(), a, nullptr, nullptr); },
-         1e-8},
+         [](smat* a) { zeph_veldris_factorize(Own(zeph_veldris_setup(a, nullptr)), a, nullptr, nullptr); }, 1e-8},
         {"second form",
-         [](smat* a) {
-             zeph_veldris_factorize_2(Direct(zeph_veldris_setup(a, nullptr)).get(), nullptr, a, nullptr, nullptr);
-         },
+         [](smat* a) { zeph_veldris_factorize_2(Own(zeph_veldris_setup(a, nullptr)), nullptr, a, nullptr, nullptr); },
          1e-8}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -136,19 +133,19 @@ TEST(SubSolver, ReplacesTheZerosOfADiagonalMatrixButOnlyTwoFunctionsStoreThat) {
 TEST(SubSolver, AFailureEndsTheProcessButNotASetup) {
     const Own bad = matrix({{1, NAN}, {1, 1}}), good = matrix({{1, 2}, {1, 1}});
     EXPECT_EXIT(direct_factorize(bad), ExitedWithCode(9), "");
-    const Direct unanalysed(zeph_veldris_setup(good, nullptr));
+    const Own unanalysed = zeph_veldris_setup(good, nullptr);
     double sides[2] = {};
-    EXPECT_EXIT(direct_solve_multiple_rhs(unanalysed.get(), 1, sides, sides), ExitedWithCode(9), "");
-    const Precon lu(precon_lu_create());
-    EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(lu.get(), bad), 0); }), HasSubstr("ERROR: VELDRIS error in"));
-    EXPECT_EQ(precon_setup(lu.get(), good), 1);
+    EXPECT_EXIT(direct_solve_multiple_rhs(unanalysed, 1, sides, sides), ExitedWithCode(9), "");
+    const Own lu = precon_lu_create();
+    EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(lu, bad), 0); }), HasSubstr("ERROR: VELDRIS error in"));
+    EXPECT_EQ(precon_setup(lu, good), 1);
     precon_lu_free(precon_lu_create());
 
     EXPECT_THAT(log_of([&] { EXPECT_EQ(direct_factorize_using(good, "x"), nullptr); }), HasSubstr("solver x not av"));
     EXPECT_EQ(direct_fact_solve_using(good, nullptr, nullptr, "x"), -1);
     EXPECT_EQ(direct_solve(nullptr, nullptr, nullptr), -1);
-    const Direct f(direct_factorize(good));
-    EXPECT_DEATH(direct_solve(f.get(), vector_of({1}), vector_of({1, 2})), "sol->n == rhs->n");
+    const Own f = direct_factorize(good);
+    EXPECT_DEATH(direct_solve(f, vector_of({1}), vector_of({1, 2})), "sol->n == rhs->n");
 }
 
 }  // namespace

@@ -42,12 +42,12 @@ TEST(SymmetricKinds, AreExactWhenNothingIsDropped) {
                     {"ILDLT_WS", {}}};
     for (const auto& [name, ints] : variants) {
         SCOPED_TRACE(name + testing::PrintToString(ints));
-        const Precon p = named(name, ints, {{drop, 0}, {name == std::string("ILDLT_BK") ? 2 : 1, 0}});
-        ASSERT_TRUE(p.set_up(definite.a()));
-        EXPECT_LT(p.error(definite.a()), 1e-12);
+        const Own p = named(name, ints, {{drop, 0}, {name == std::string("ILDLT_BK") ? 2 : 1, 0}});
+        ASSERT_TRUE(set_up(p, definite.a()));
+        EXPECT_LT(error_of(p, definite.a()), 1e-12);
         if (name == std::string("ICHOL")) continue;
-        ASSERT_TRUE(p.set_up(shifted.a()));
-        EXPECT_LT(p.error(shifted.a()), 1e-9);
+        ASSERT_TRUE(set_up(p, shifted.a()));
+        EXPECT_LT(error_of(p, shifted.a()), 1e-9);
     }
 }
 
@@ -81,20 +81,20 @@ TEST(SymmetricKinds, AccessorsMultiplyBackAfterDelaysAndInterchanges) {
             const Table table = indefinite(39, seed, v.complex);
             const Own a = symmetric(table, v.complex);
             const Own start = perm_of(Random(seed).permutation(39));
-            const Precon p = v.create(v.mode, seed % 2 ? start.get() : nullptr);
-            const int result = p.set_up(a);
+            const Own p = v.create(v.mode, seed % 2 ? start.get() : nullptr);
+            const int result = set_up(p, a);
             EXPECT_EQ(result, p->ipar[stored]);
             EXPECT_EQ(Own(v.l(p))->nnz, result + 39u);
             EXPECT_EQ(v.order(p) == start, seed % 2 == 1);
-            EXPECT_LT(p.error(a), 1e-8);
+            EXPECT_LT(error_of(p, a), 1e-8);
             EXPECT_LT(distance(multiplied_back(v.l(p), v.d(p)), with_order(table, v.order(p))), 1e-9);
         }
 }
 
 TEST(SymmetricKinds, AccessorsOfBkShowItsPairs) {
     const ZephSystem system(coupled_pairs(4, 3));
-    const Precon p = precon_ildlt_bk_create_param(0, 1, 1, 2, 0, 0, 1e-4);
-    ASSERT_EQ(p.set_up(system.a()), 1);
+    const Own p = precon_ildlt_bk_create_param(0, 1, 1, 2, 0, 0, 1e-4);
+    ASSERT_EQ(set_up(p, system.a()), 1);
     const Table upper = dense(Own(precon_ildlt_bk_get_L(p)));
     const Own d = precon_ildlt_bk_get_D(p);
     EXPECT_EQ(d->nnz, 24u + 12);
@@ -106,7 +106,7 @@ TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
     const Own natural = perm_new(6400), three_nodes = perm_of({0, 3160, 6320, 6399, -1, -1, -1, -1, -1, -1, -1, -1});
     perm_ident(natural);
     const struct {
-        Precon p;
+        Own<precon> p;
         const ZephSystem& system;
         int steps, entries;
     } rows[] = {{named("ICHOL"), l, 12, 0},
@@ -123,7 +123,7 @@ TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
                 {named("ILDLT_SP", {}, {{drop, 0.01}}), d, 21, 48740}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "row " << &row - rows);
-        ASSERT_TRUE(row.p.set_up(row.system.a()));
+        ASSERT_TRUE(set_up(row.p, row.system.a()));
         const auto [steps, residual] = row.system.solve(&row.system == &l ? "PCG" : "SQMR", row.p);
         EXPECT_NEAR(steps, row.steps, 0.2 * row.steps);
         EXPECT_LT(residual, 2e-8);
@@ -137,7 +137,7 @@ TEST(SymmetricKinds, DropAndClipByTheirOwnRules) {
         symmetric({{2, 1, 0.5, 0.25, 4}, {0, 1e3, 0, 0, 0}, {0, 0, 1e3, 0, 0}, {0, 0, 0, 1e3, 0}, {0, 0, 0, 0, 1e3}});
     const struct {
         const char* rule;
-        Precon p;
+        Own<precon> p;
         int entries;
     } rows[] = {{"the threshold itself goes", precon_ldlt_create_param(0, 0.25), 2},
                 {"but stays in BK", precon_ildlt_bk_create_param(0, 0, 1, 2, 10, 0.25, 1e-4), 3},
@@ -149,7 +149,7 @@ TEST(SymmetricKinds, DropAndClipByTheirOwnRules) {
                 {"the same in BK", precon_ildlt_bk_create_param(0, 0, 2, 2, 0.7, 0.1, 1e-4), 3},
                 {"nothing is left, which counts as 1", named("ILDLT_WS", {{style, 1}}), 1}};
     for (const auto& [rule, p, entries] : rows) {
-        EXPECT_TRUE(p.set_up(a)) << rule;
+        EXPECT_TRUE(set_up(p, a)) << rule;
         EXPECT_EQ(p->ipar[stored], entries) << rule;
     }
     EXPECT_EQ(dense(Own(precon_ildlt_bk_get_L(rows[7].p)))[0], (Values{1, 0.5, 0.25, 0, 2}));
@@ -159,15 +159,16 @@ TEST(SymmetricKinds, DropAndClipByTheirOwnRules) {
 TEST(SymmetricKinds, CompensationKeepsTheTarget) {
     for (bool complex : {false, true}) {
         const Own a = symmetric(indefinite(39, 3, complex), complex);
-        const Values t = combined(1, Random(2).vector(39, complex), 2, Values(39, 1));
+        const Values t = combined(1, random_values(39, 2, complex), 2, Values(39, 1));
         const Own target = vector_of(t, complex);
-        const Precon kinds[] = {precon_ildlt_stpiv_create_param(1, 2, 1, 1, 1, target, nullptr, 0, 0.1, 1e-8, 0.5, 0.5),
-                                precon_ildlt_colpiv_create_param(0, 2, 2, 1, 2, target, nullptr, 0.1, 1e-8, 0.5, 0.5),
-                                precon_ildlt_wspiv_create_param(0, 2, 1, 1, 1, target, nullptr, 0.1, 1e-8, 0.5, 0.5)};
-        for (const Precon& p : std::span(kinds, complex ? 1 : 3)) {
-            ASSERT_TRUE(p.set_up(a)) << p->name;
-            EXPECT_LT(p.error_on(a, t), 1e-7) << p->name;
-            EXPECT_GT(p.error(a), 1e-2) << p->name;
+        const Own<precon> kinds[] = {
+            precon_ildlt_stpiv_create_param(1, 2, 1, 1, 1, target, nullptr, 0, 0.1, 1e-8, 0.5, 0.5),
+            precon_ildlt_colpiv_create_param(0, 2, 2, 1, 2, target, nullptr, 0.1, 1e-8, 0.5, 0.5),
+            precon_ildlt_wspiv_create_param(0, 2, 1, 1, 1, target, nullptr, 0.1, 1e-8, 0.5, 0.5)};
+        for (const Own<precon>& p : std::span(kinds, complex ? 1 : 3)) {
+            ASSERT_TRUE(set_up(p, a)) << p->name;
+            EXPECT_LT(error_on(p, a, t), 1e-7) << p->name;
+            EXPECT_GT(error_of(p, a), 1e-2) << p->name;
         }
     }
 }
@@ -180,7 +181,7 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
     const Table cancelled{{zero, 0.7, 0, 0.1, 0, 0},  {0.7, zero, 0.3, 0, 0, 0}, {0, 0.3, zero, fill, 1, 0},
                           {0.1, 0, fill, zero, 0, 1}, {0, 0, 1, 0, zero, 0},     {0, 0, 0, 1, 0, zero}};
     const struct {
-        Precon p;
+        Own<precon> p;
         const Table& table;
         double error;
         bool complex = false;
@@ -204,21 +205,21 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "row " << &row - rows);
         const Own a = symmetric(row.table, row.complex);
-        ASSERT_TRUE(row.p.set_up(a));
-        EXPECT_LT(row.p.error(a), row.error);
+        ASSERT_TRUE(set_up(row.p, a));
+        EXPECT_LT(error_of(row.p, a), row.error);
     }
 
-    const Precon definite =
-        named("ICHOL");  // its unknowns have very different units, so a pivot may be far below its row
-    ASSERT_EQ(definite.set_up(symmetric({{4, 1e15}, {1e15, 1e30}})), 1);
-    EXPECT_THAT(definite.applied({3, 0}), Near(Values{1, 0}));
+    // The unknowns have very different units, so a pivot may be far below its row.
+    const Own definite = named("ICHOL");
+    ASSERT_EQ(set_up(definite, symmetric({{4, 1e15}, {1e15, 1e30}})), 1);
+    EXPECT_THAT(applied(definite, {3, 0}), Near({1, 0}));
 
-    const std::pair<Precon, double> stand_ins_for_zero[] = {
+    const std::pair<Own<precon>, double> stand_ins_for_zero[] = {
         {named("ICHOL"), 1},        {named("ILDLT"), -1e-15},   {named("PM"), -1e-8},
         {named("ILDLT_BK"), -1e-4}, {named("ILDLT_SP"), -1e-8}, {named("ILDLT_CP", {{small_mode, 1}}), -1e-8}};
     for (const auto& [p, pivot] : stand_ins_for_zero) {
-        ASSERT_EQ(p.set_up(symmetric({{0}})), 1) << p->name;
-        EXPECT_THAT(p.applied({pivot}), Near(Values{1})) << p->name;
+        ASSERT_EQ(set_up(p, symmetric({{0}})), 1) << p->name;
+        EXPECT_THAT(applied(p, {pivot}), Near({1})) << p->name;
     }
 }
 
@@ -229,16 +230,16 @@ TEST(SymmetricKinds, RefuseAndCanBeSetUpAgain) {
     const Own not_a_number = symmetric({{1, NAN}, {0, 1}}), empty = smat_new(0, 0, SMAT_SYMMETRIC);
     for (const char* name : {"ICHOL", "ILDLT", "PM", "ILDLT_BK", "ILDLT_SP", "ILDLT_CP", "ILDLT_WS"}) {
         SCOPED_TRACE(name);
-        const Precon p = named(name, {}, {{drop, 0}});
-        EXPECT_TRUE(p.set_up(symmetric(good)));
+        const Own p = named(name, {}, {{drop, 0}});
+        EXPECT_TRUE(set_up(p, symmetric(good)));
         for (smat* a : {wide.get(), not_a_number.get()})
-            EXPECT_THAT(logged([&] { EXPECT_EQ(p.set_up(a), 0); }), HasSubstr("ERROR"));
-        EXPECT_EQ(p.set_up(complex) != 0, name == std::string("ILDLT_SP"));
-        EXPECT_EQ(p.set_up(empty), 1);
-        EXPECT_THAT(logged([&] { EXPECT_TRUE(p.set_up(matrix(good))); }), HasSubstr("only with really symmetric"));
-        EXPECT_LT(p.error(matrix(good)), 1e-14);
-        EXPECT_TRUE(p.set_up(larger.a()));
-        EXPECT_LT(p.error(larger.a()), 1e-13);
+            EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("ERROR"));
+        EXPECT_EQ(set_up(p, complex) != 0, name == std::string("ILDLT_SP"));
+        EXPECT_EQ(set_up(p, empty), 1);
+        EXPECT_THAT(log_of([&] { EXPECT_TRUE(set_up(p, matrix(good))); }), HasSubstr("only with really symmetric"));
+        EXPECT_LT(error_of(p, matrix(good)), 1e-14);
+        EXPECT_TRUE(set_up(p, larger.a()));
+        EXPECT_LT(error_of(p, larger.a()), 1e-13);
     }
 
     const Own short_target = vector_of({1, 1}), zero_target = vector_of({1, 0, 1});
@@ -246,21 +247,21 @@ TEST(SymmetricKinds, RefuseAndCanBeSetUpAgain) {
     const auto stpiv = [](vec* target, perm* order) {
         return precon_ildlt_stpiv_create_param(0, 2, 1, 1, !order, target, order, 0, 0, 1e-8, 0.1, 0);
     };
-    const Precon unfit[] = {named("ICHOL", {{style, 1}}),
-                            named("ILDLT", {{style, 1}}),
-                            named("ILDLT_CP", {{1, 2}}),
-                            named("ILDLT_WS", {{pair_mode, 3}}),
-                            named("PARILDLT"),
-                            stpiv(nullptr, nullptr),
-                            stpiv(short_target, nullptr),
-                            stpiv(zero_target, nullptr),
-                            stpiv(nullptr, repeats),
-                            precon_ildltpm_create_param(0, 1, too_short, 0, 0)};
-    for (const Precon& p : unfit) EXPECT_EQ(p.set_up(symmetric(good)), 0) << &p - unfit;
-    EXPECT_EQ(Precon(named("ILDLT_SP", {{pair_mode, 3}})).set_up(complex), 0);
-    EXPECT_EQ(Precon(named("ILDLT_CP", {{small_mode, 0}})).set_up(symmetric({{0}})), 0);
-    EXPECT_THAT(logged([] {
-                    EXPECT_EQ(Precon(named("ICHOL")).set_up(symmetric({{1, 2}, {2, 1}})), 0);
+    const Own<precon> unfit[] = {named("ICHOL", {{style, 1}}),
+                                 named("ILDLT", {{style, 1}}),
+                                 named("ILDLT_CP", {{1, 2}}),
+                                 named("ILDLT_WS", {{pair_mode, 3}}),
+                                 named("PARILDLT"),
+                                 stpiv(nullptr, nullptr),
+                                 stpiv(short_target, nullptr),
+                                 stpiv(zero_target, nullptr),
+                                 stpiv(nullptr, repeats),
+                                 precon_ildltpm_create_param(0, 1, too_short, 0, 0)};
+    for (const Own<precon>& p : unfit) EXPECT_EQ(set_up(p, symmetric(good)), 0) << &p - unfit;
+    EXPECT_EQ(set_up(named("ILDLT_SP", {{pair_mode, 3}}), complex), 0);
+    EXPECT_EQ(set_up(named("ILDLT_CP", {{small_mode, 0}}), symmetric({{0}})), 0);
+    EXPECT_THAT(log_of([] {
+                    EXPECT_EQ(set_up(named("ICHOL"), symmetric({{1, 2}, {2, 1}})), 0);
                 }),
                 HasSubstr("Diagonal element negative:      1 -3.000000e+00"));
 }
@@ -268,13 +269,13 @@ TEST(SymmetricKinds, RefuseAndCanBeSetUpAgain) {
 TEST(SymmetricKindsDeathTest, UnknownSettingsEndTheProcess) {
     const Own a = symmetric({{1}});
     const Own ddist = perm_of({0, 0, 0, 0});
-    const Precon exiting[] = {named("ILDLT_BK", {{bk_pairs, 2}}),  named("ILDLT_SP", {{pair_mode, 0}}),
-                              named("ILDLT_SP", {{pair_mode, 2}}), named("ILDLT_CP", {{pair_mode, 3}}),
-                              named("ILDLT_WS", {{pair_mode, 4}}), named("ILDLT_CP", {{style, 2}})};
-    for (const Precon& p : exiting) EXPECT_EXIT(precon_setup(p, a), ExitedWithCode(1), "");
-    const Precon unordered = precon_parildlt_create_param(ddist, 0, 0, 2, 1, 0, 1, nullptr, 0, 1e-8, 0.1, 0);
+    const Own<precon> exiting[] = {named("ILDLT_BK", {{bk_pairs, 2}}),  named("ILDLT_SP", {{pair_mode, 0}}),
+                                   named("ILDLT_SP", {{pair_mode, 2}}), named("ILDLT_CP", {{pair_mode, 3}}),
+                                   named("ILDLT_WS", {{pair_mode, 4}}), named("ILDLT_CP", {{style, 2}})};
+    for (const Own<precon>& p : exiting) EXPECT_EXIT(precon_setup(p, a), ExitedWithCode(1), "");
+    const Own unordered = precon_parildlt_create_param(ddist, 0, 0, 2, 1, 0, 1, nullptr, 0, 1e-8, 0.1, 0);
     EXPECT_EXIT(precon_setup(unordered, a), ExitedWithCode(5), "");
-    EXPECT_DEATH(precon_setup(Precon(named("PM", {{1, 3}})), a), "Max fill strategy 3 unknown");
+    EXPECT_DEATH(precon_setup(named("PM", {{1, 3}}), a), "Max fill strategy 3 unknown");
     ildlt_info info{};
     EXPECT_DEATH(precon_ildlt_colpiv_factorize(&info, 0, 1, 2, 1, 1, vector_of({1, 1}), 0, a, 0, 0, 0, 0, 0),
                  "compens_target->n == A->m");
@@ -283,22 +284,22 @@ TEST(SymmetricKindsDeathTest, UnknownSettingsEndTheProcess) {
 TEST(SymmetricKinds, GivenOrderIsOnlyReadByPm) {
     const Own arrow = symmetric({{9, 1, 1, 1}, {0, 2, 0, 0}, {0, 0, 3, 0}, {0, 0, 0, 4}});
     const Own order = perm_of({3, 0, 1, 2});
-    const Precon p = precon_ildltpm_create_param(0, 1, order, 0, 0);
-    ASSERT_EQ(p.set_up(arrow), 1);
+    const Own p = precon_ildltpm_create_param(0, 1, order, 0, 0);
+    ASSERT_EQ(set_up(p, arrow), 1);
     EXPECT_EQ(p->ipar[stored], 3);
-    EXPECT_LT(p.error(arrow), 1e-15);
+    EXPECT_LT(error_of(p, arrow), 1e-15);
     EXPECT_THAT(entries(order), ElementsAre(3, 0, 1, 2));
 }
 
 TEST(SymmetricKinds, SolveWithACholeskyFactor) {
     const Own y = vec_new(2);
     smat_fw_bw_solve_llt(matrix({{2, 1}, {0, 3}}), y, vector_of({8, 22}));  // G G' is (4 2; 2 10)
-    EXPECT_THAT(values(y), Near(Values{1, 2}));
+    EXPECT_THAT(values(y), Near({1, 2}));
 }
 
 TEST(SymmetricKinds, ReportWhatTheyDid) {
     const Own a = symmetric({{0, 0, 0, 2}, {0, 0, 1, 0}, {0, 0, 0, 1e-4}, {0, 0, 0, -4}});
-    const auto report = [&](precon* p) { return logged([&] { Precon(p).set_up(a); }, every_message); };
+    const auto report = [&](const Own<precon>& p) { return whole_log_of([&] { set_up(p, a); }); };
     EXPECT_THAT(report(named("ILDLT_SP")),
                 AllOf(HasSubstr("STPIV (drop: 1.0e-03, 1.0e+01;  1x1: 1.0e-08;  2x2: 1.0e-01) ...\n"),
                       HasSubstr("precon_ildlt_stpiv:  - Determine max_fill on avg. row length (max: 25).\n"),
@@ -311,20 +312,20 @@ TEST(SymmetricKinds, ReportWhatTheyDid) {
     EXPECT_THAT(report(named("ILDLT_CP", {{pair_mode, 2}})),
                 AllOf(HasSubstr("Perms for 2x2 pivoting:             1    ( 50.00%)\n"), Not(HasSubstr("Est. norm"))));
     EXPECT_THAT(report(named("ILDLT_WS")), HasSubstr("Skipped scalar pivots:              3    (first: 0)\n"));
-    EXPECT_THAT(logged([] {
-                    Precon(named("ILDLT_BK")).set_up(symmetric({{1, 1e-9, 0.5}, {0, 1, 0}, {0, 0, 1}}));
+    EXPECT_THAT(log_of([] {
+                    set_up(named("ILDLT_BK"), symmetric({{1, 1e-9, 0.5}, {0, 1, 0}, {0, 0, 1}}));
                 }),
                 HasSubstr("Dropped 1x1 entries:                 1 /        1 ( 50.00%)\n"));
     EXPECT_THAT(report(named("ILDLT_BK")), HasSubstr("Perturbed scalar pivots:      2  (first: 0)\n"));
     EXPECT_THAT(report(named("ILDLT")), HasSubstr("Sign changes on diagonal:     1\n"));
 
-    const std::string weak = logged([] { Precon(named("ILDLT_SP")).set_up(symmetric({{1e-3, 0}, {0, 1e-3}})); });
+    const std::string weak = log_of([] { set_up(named("ILDLT_SP"), symmetric({{1e-3, 0}, {0, 1e-3}})); });
     EXPECT_THAT(weak, AllOf(HasSubstr("Bad delayed scalar pivots:          2    (smallest: 1.00e-03)\n"),
                             HasSubstr("Factor is DIAGONAL!\n"), HasSubstr("SHOULD NOT HAPPEN")));
     EXPECT_EQ(weak.find("SHOULD NOT HAPPEN"), weak.rfind("SHOULD NOT HAPPEN"));
 
-    const Precon empty = named("ILDLT_SP");
-    empty.set_up(Own(smat_new(0, 0, SMAT_SYMMETRIC)));
+    const Own empty = named("ILDLT_SP");
+    set_up(empty, Own(smat_new(0, 0, SMAT_SYMMETRIC)));
     EXPECT_EQ(precon_ildlt_stpiv_get_mem(empty), 344);
 }
 
@@ -332,7 +333,7 @@ TEST(SymmetricKinds, SkippingKindPrintsItsOrderAndItsFactor) {
     const Own a = symmetric({{2, -1, 0}, {0, 2, -1}, {0, 0, 2}});
     const std::string order = "[0 2 1 ]\n";
     const std::string factor = "  .      .     -0.50   0.00 \n  .      .     -0.50   0.00 \n  .      .      .    \n\n";
-    EXPECT_THAT(output_of([&] { precon_setup(Precon(named("ILDLT_WS")), a); }),
+    EXPECT_THAT(output_of([&] { precon_setup(named("ILDLT_WS"), a); }).out,
                 AllOf(testing::StartsWith(order + order + factor), testing::EndsWith(factor + factor + factor)));
 }
 
@@ -340,7 +341,7 @@ TEST(SymmetricKinds, SkippingKindPrintsItsOrderAndItsFactor) {
 const Integers dissection{0, 2, 1, 6, 3, 5, 4, 14, 7, 9, 8, 13, 10, 12, 11};
 const Integers tuples{0, 7, 14, 14, 0, 3, 6, 6, 7, 10, 13, 13, 0, 1, 2, 2, 3, 4, 5, 5, 7, 8, 9, 9, 10, 11, 12, 12};
 
-Precon tree_kind(perm* ddist, perm* order, int drop_style = 0, double tolerance = 0) {
+Own<precon> tree_kind(perm* ddist, perm* order, int drop_style = 0, double tolerance = 0) {
     return precon_parildlt_create_param(ddist, 0, drop_style, 2, 1, 0, 1, order, tolerance, 1e-8, 0.1, 10);
 }
 
@@ -356,30 +357,30 @@ TEST(SeparatorTree, IsExactOnAnyTreeAndDelaysInsideTheNodes) {
     for (const Integers& tree : {first(1), first(3), first(4), first(5), tuples, with_a_leaf}) {
         SCOPED_TRACE(testing::PrintToString(tree));
         const Own ddist = perm_of(tree);
-        const Precon p = tree_kind(ddist, order, tree.size() == 12);
-        EXPECT_THAT(logged([&] { ASSERT_EQ(p.set_up(a), 1); }), HasSubstr("pivots:              1    (first: 3)"));
-        EXPECT_LT(p.error(a), 1e-13);
+        const Own p = tree_kind(ddist, order, tree.size() == 12);
+        EXPECT_THAT(log_of([&] { ASSERT_EQ(set_up(p, a), 1); }), HasSubstr("pivots:              1    (first: 3)"));
+        EXPECT_LT(error_of(p, a), 1e-13);
         EXPECT_EQ(entries(precon_parildlt_get_perm(p)), dissection);
         EXPECT_THAT(multiplied_back(precon_parildlt_get_L(p), precon_parildlt_get_D(p)),
                     Near(with_order(table, order)));
-        const Values b = Random(1).vector(15, false);
+        const Values b = random_values(15);
         const Own x = parildlt_fw_bw_solve_ldlt(static_cast<parildlt_info*>(p->M), nullptr, vector_of(b), order);
-        EXPECT_THAT(values(x), Near(p.applied(b)));
+        EXPECT_THAT(values(x), Near(applied(p, b)));
     }
 
     const Own three = perm_of(first(3));
-    const Precon without_partition = tree_kind(nullptr, order);
+    const Own without_partition = tree_kind(nullptr, order);
     output_of([&] { precon_parildlt_factorize(without_partition, a, three); });
-    EXPECT_LT(without_partition.error(a), 1e-13);
+    EXPECT_LT(error_of(without_partition, a), 1e-13);
     precon_parildlt_fact_free(static_cast<parildlt_info*>(std::exchange(without_partition->M, nullptr)));
 
-    EXPECT_EQ(output_of([&] { precon_setup(tree_kind(three, order), a); }),
+    EXPECT_EQ(output_of([&] { precon_setup(tree_kind(three, order), a); }).out,
               "     0     7    14    14 \n     0     3     6     6 \n     7    10    13    13 \n"
               "fact part  1 (    0 -     6)\nfact part  2 (    7 -    13)\n"
               "unit prts  1,  2 \nfact sepr  0 (   14 -    14) (6.67%)\n\n1 2 \n");
     for (const Integers& root : {Integers{0, 7, 14, 15}, {1, 7, 14, 14}, {0, 14, 7, 14}, {0, 7, 13, 13}}) {
         std::ranges::copy(root, three->p);
-        EXPECT_EQ(tree_kind(three, order).set_up(a), 0) << testing::PrintToString(root);
+        EXPECT_EQ(set_up(tree_kind(three, order), a), 0) << testing::PrintToString(root);
     }
 }
 

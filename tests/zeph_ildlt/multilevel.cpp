@@ -9,12 +9,12 @@ using namespace harness;
 enum { preordering = 4, most_levels = 5, stored = 8, positive = 10, negative = 11, log_determinant = 32 };
 
 // As the iterative route makes it, but for small levels.
-precon* usual(int compensation = 0, const vec* target = nullptr) {
+Own<precon> usual(int compensation = 0, const vec* target = nullptr) {
     return precon_mildlt_create_param(1, 3, 10, 20, 1, compensation, target, 3, 2, 1, 0, nullptr, nullptr, 500, 10,
                                       0.01, 0.005, 1e-8, 0.616);
 }
 
-precon* exact(int order, double kappa = 5, int levels = 10) {
+Own<precon> exact(int order, double kappa = 5, int levels = 10) {
     return precon_mildlt_create_param(1, order, levels, 20, 1, 0, nullptr, 3, 2, 1, 0, nullptr, nullptr, kappa, 0, 0, 0,
                                       1e-8, 0.616);
 }
@@ -26,30 +26,30 @@ TEST(Multilevel, IsExactAndCountsEigenvaluesInEveryPreordering) {
     const Own complex = symmetric(indefinite(150, 1, true), true);
     for (int order = 0; order < 5; ++order) {
         SCOPED_TRACE(zeph_preorder_style_names[order]);
-        const Precon p = exact(order);
-        ASSERT_EQ(p.set_up(real.a()), 1);
+        const Own p = exact(order);
+        ASSERT_EQ(set_up(p, real.a()), 1);
         EXPECT_GT(levels_of(p), 2);
-        EXPECT_LT(p.error(real.a()), 1e-9);
+        EXPECT_LT(error_of(p, real.a()), 1e-9);
         EXPECT_EQ(p->ipar[negative], 32);
         EXPECT_EQ(p->ipar[positive], 900 - 32);
         EXPECT_NEAR(p->dpar[log_determinant], 865.711543, 1e-6);
 
-        ASSERT_EQ(p.set_up(complex), 1);
+        ASSERT_EQ(set_up(p, complex), 1);
         EXPECT_GT(levels_of(p), 1);
-        EXPECT_LT(p.error(complex), 1e-9);
-        const Values b = Random(1).vector(150, true);
-        EXPECT_EQ(values(Own(mildlt_solve_rec(0, nullptr, p, vector_of(b, true)))), p.applied(b, true));
+        EXPECT_LT(error_of(p, complex), 1e-9);
+        const Values b = random_values(150, 1, true);
+        EXPECT_EQ(values(Own(mildlt_solve_rec(0, nullptr, p, vector_of(b, true)))), applied(p, b, true));
     }
 }
 
 TEST(Multilevel, TakesTheExpectedStepsAndEntries) {
     const ZephSystem s(shifted_laplacian(80, 80)), d(renumbered(coupled_pairs(40, 40)));
-    const Precon p = usual();
-    ASSERT_EQ(p.set_up(s.a()), 1);
+    const Own p = usual();
+    ASSERT_EQ(set_up(p, s.a()), 1);
     EXPECT_LE(s.solve("SQMR", p).steps, 70);
     EXPECT_LT(s.residual(), 2e-8);
     EXPECT_NEAR(p->ipar[stored], 90000, 22500);
-    ASSERT_EQ(p.set_up(d.a()), 1);
+    ASSERT_EQ(set_up(p, d.a()), 1);
     EXPECT_LE(d.solve("SQMR", p).steps, 11);
     EXPECT_NEAR(p->ipar[stored], 65000, 16250);
 }
@@ -60,7 +60,7 @@ TEST(Multilevel, EndsItsLevelsInEveryWay) {
     const Own empty = smat_new(0, 0, SMAT_SYMMETRIC);
     const struct {
         const char* how;
-        Precon p;
+        Own<precon> p;
         smat* a;
         int levels, negative;
     } rows[] = {{"by name: the direct solver alone", named("MILDLT"), shifted.a(), 1, 32},
@@ -72,10 +72,10 @@ TEST(Multilevel, EndsItsLevelsInEveryWay) {
                 {"no rows", exact(3), empty, 0, 0}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.how);
-        ASSERT_EQ(row.p.set_up(row.a), 1);
+        ASSERT_EQ(set_up(row.p, row.a), 1);
         EXPECT_EQ(levels_of(row.p), row.levels);
         EXPECT_EQ(row.p->ipar[negative], row.negative);
-        EXPECT_LT(row.p.error(row.a), 1e-8);
+        EXPECT_LT(error_of(row.p, row.a), 1e-8);
     }
     EXPECT_NEAR(rows[0].p->dpar[log_determinant], 865.711543, 1e-6);
     EXPECT_NEAR(rows[5].p->dpar[log_determinant], 30 * std::log(1e-3), 1e-9);
@@ -83,34 +83,34 @@ TEST(Multilevel, EndsItsLevelsInEveryWay) {
 
 TEST(Multilevel, CompensatesOnEveryLevel) {
     const ZephSystem system(shifted_laplacian(20, 20, 1, 0.5));
-    const Values t = combined(1, Random(2).vector(400, false), 2, Values(400, 1));
+    const Values t = combined(1, random_values(400, 2), 2, Values(400, 1));
     const Own target = vector_of(t);
-    const Precon p = usual(1, target);
+    const Own p = usual(1, target);
     p->dpar[0] = 0;  // what a level drops from its Schur complement is not made up for
     p->dpar[2] = 1;
     p->dpar[3] = 3;
-    ASSERT_EQ(p.set_up(system.a()), 1);
+    ASSERT_EQ(set_up(p, system.a()), 1);
     EXPECT_GT(levels_of(p), 2);
-    EXPECT_LT(p.error_on(system.a(), t), 1e-8);
-    EXPECT_GT(p.error(system.a()), 1e-2);
+    EXPECT_LT(error_on(p, system.a(), t), 1e-8);
+    EXPECT_GT(error_of(p, system.a()), 1e-2);
 }
 
 TEST(Multilevel, PhasesGiveTheSameBitsAndScaleAfresh) {
     const ZephSystem system(shifted_laplacian(30, 30, 1, 0.5)), other(laplacian(12, 12));
-    const Values b = Random(1).vector(900, false);
-    const auto run = [](const Precon& p, int phase, smat* a) {
+    const Values b = random_values(900);
+    const auto run = [](const Own<precon>& p, int phase, smat* a) {
         p->phase = phase;
-        return logged([&] { EXPECT_EQ(p.set_up(a), 1); });
+        return log_of([&] { EXPECT_EQ(set_up(p, a), 1); });
     };
     for (int order : {1, 3}) {
-        const Precon once = usual(), phased = usual();
+        const Own once = usual(), phased = usual();
         once->ipar[preordering] = phased->ipar[preordering] = order;
         run(once, 12, system.a());
         EXPECT_THAT(run(phased, 11, system.a()), AllOf(HasSubstr("without incomplete"), Not(HasSubstr("STPIV"))));
         EXPECT_EQ(phased->ipar[stored], 0);
         for (int phase : {22, 23}) {
             run(phased, phase, system.a());
-            EXPECT_EQ(phased.applied(b), once.applied(b));
+            EXPECT_EQ(applied(phased, b), applied(once, b));
             precon_free(phased, phase);
             EXPECT_FALSE(phased->direct);
         }
@@ -123,12 +123,12 @@ TEST(Multilevel, PhasesGiveTheSameBitsAndScaleAfresh) {
         EXPECT_LE(other.solve("SQMR", phased).steps, 10);
     }
 
-    const Precon direct = named("MILDLT");
+    const Own direct = named("MILDLT");
     run(direct, 11, system.a());
     EXPECT_THAT(run(direct, 22, system.a()), Not(HasSubstr("Analyse with")));
-    EXPECT_LT(direct.error(system.a()), 1e-10);
+    EXPECT_LT(error_of(direct, system.a()), 1e-10);
     run(direct, 23, other.a());
-    EXPECT_LT(direct.error(other.a()), 1e-10);
+    EXPECT_LT(error_of(direct, other.a()), 1e-10);
 }
 
 TEST(Multilevel, RefusesAndCanBeSetUpAgain) {
@@ -136,14 +136,14 @@ TEST(Multilevel, RefusesAndCanBeSetUpAgain) {
     const Own broken = smat_copy(system.a());
     broken->a[5] = NAN;
     const Own diagonal = symmetric({{1, 0}, {0, HUGE_VAL}});
-    for (const Precon& p : {Precon(usual()), Precon(named("MILDLT"))}) {
+    for (const Own<precon>& p : {usual(), named("MILDLT")}) {
         for (smat* a : {general.a(), broken.get(), diagonal.get()}) {
-            EXPECT_EQ(p.set_up(system.a()), 1);
-            EXPECT_EQ(p.set_up(a), 0);
+            EXPECT_EQ(set_up(p, system.a()), 1);
+            EXPECT_EQ(set_up(p, a), 0);
             EXPECT_EQ(p->ipar[stored], 0);
         }
     }
-    EXPECT_EQ(Precon(usual(1)).set_up(system.a()), 0);
+    EXPECT_EQ(set_up(usual(1), system.a()), 0);
 }
 
 TEST(Multilevel, TakesRoundingErrorsInTheZeroBlockOfASaddlePointForZeros) {
@@ -153,23 +153,23 @@ TEST(Multilevel, TakesRoundingErrorsInTheZeroBlockOfASaddlePointForZeros) {
         return i == j ? -1e-17 : i == 3 * (j - 30) ? 1 : i == 3 * (j - 30) + 1 ? -0.7 : 0;
     }));
     for (int order = 0; order < 5; ++order) {
-        const Precon p = exact(order);
-        ASSERT_EQ(p.set_up(a), 1);
-        EXPECT_LT(p.error(a), 1e-13) << zeph_preorder_style_names[order];
+        const Own p = exact(order);
+        ASSERT_EQ(set_up(p, a), 1);
+        EXPECT_LT(error_of(p, a), 1e-13) << zeph_preorder_style_names[order];
     }
 }
 
 TEST(Multilevel, TakesAMissingDiagonalEntryForAStoredZero) {
-    const Precon missing = named("MILDLT"), given = named("MILDLT");
-    ASSERT_EQ(given.set_up(symmetric({{2, 0}, {0, zero}})), 1);
-    ASSERT_EQ(missing.set_up(symmetric({{2, 0}, {0, 0}})), 1);
-    EXPECT_EQ(missing.applied({1, 1}), given.applied({1, 1}));
+    const Own missing = named("MILDLT"), given = named("MILDLT");
+    ASSERT_EQ(set_up(given, symmetric({{2, 0}, {0, zero}})), 1);
+    ASSERT_EQ(set_up(missing, symmetric({{2, 0}, {0, 0}})), 1);
+    EXPECT_EQ(applied(missing, {1, 1}), applied(given, {1, 1}));
 }
 
 TEST(MultilevelDeathTest, UnavailableSettingsEndTheProcess) {
     const ZephSystem system(laplacian(8, 8));
-    EXPECT_EXIT(precon_setup(Precon(exact(5)), system.a()), ExitedWithCode(1), "");
-    EXPECT_EXIT(precon_setup(Precon(usual(2)), system.a()), ExitedWithCode(1), "");
+    EXPECT_EXIT(precon_setup(exact(5), system.a()), ExitedWithCode(1), "");
+    EXPECT_EXIT(precon_setup(usual(2), system.a()), ExitedWithCode(1), "");
 }
 
 }  // namespace

@@ -1,9 +1,8 @@
-// Preconditioners that free themselves, and the matrices on which the symmetric kinds are tried.
+// The matrices on which the symmetric kinds are tried, and how exact an apply is.
 #pragma once
 
 #include "models.hpp"
-#include "support/records.hpp"
-#include "zeph_system.hpp"
+#include "support/systems.hpp"
 
 namespace zeph_test {
 
@@ -12,35 +11,16 @@ using testing::AllOf;
 using testing::ExitedWithCode;
 using testing::Not;
 
-class Precon {
-public:
-    Precon(precon* p) : p_(p, [](precon* p) { precon_free(p, -1); }) {}
-    operator precon*() const { return p_.get(); }
-    precon* operator->() const { return p_.get(); }
-
-    // Without what some kinds print.
-    int set_up(smat* a) const {
-        int result = 0;
-        output_of([&] { result = precon_setup(*this, a); });
-        return result;
-    }
-
-    Values applied(const Values& b, bool complex = false) const {
-        return values(Own(precon_solve(nullptr, *this, vector_of(b, complex))));
-    }
-
-    // How far the apply is from turning A x back into x.
-    double error_on(const smat* a, const Values& x) const { return distance(applied(times(a, x), a->is_complex), x); }
-    double error(const smat* a) const { return error_on(a, Random(1).vector(a->m, a->is_complex)); }
-
-private:
-    std::unique_ptr<precon, void (*)(precon*)> p_;
-};
+// How far the apply is from turning A x back into x.
+inline double error_on(precon* p, const smat* a, const Values& x) {
+    return distance(applied(p, times(a, x), a->is_complex), x);
+}
+inline double error_of(precon* p, const smat* a) { return error_on(p, a, random_values(a->m, 1, a->is_complex)); }
 
 // A kind of the table with some parameters changed.
-inline precon* named(const char* name, const std::vector<std::pair<int, int>>& ints = {},
-                     const std::vector<std::pair<int, double>>& doubles = {}) {
-    precon* p = name == std::string("PM") ? precon_ildltpm_create() : precon_new_by_name(name);
+inline Own<precon> named(const char* name, const std::vector<std::pair<int, int>>& ints = {},
+                         const std::vector<std::pair<int, double>>& doubles = {}) {
+    Own p = name == std::string("PM") ? precon_ildltpm_create() : precon_new_by_name(name);
     for (auto [slot, value] : ints) p->ipar[slot] = value;
     for (auto [slot, value] : doubles) p->dpar[slot] = value;
     return p;
@@ -62,18 +42,6 @@ inline Table indefinite(size_t n, unsigned seed, bool complex = false) {
         if ((i % 5 == 0 && j == i + 3) || (i == 11 && j == 12)) return 3.0 + entry;
         return chances[i * n + j].real() > 0.85 ? entry : 0;
     });
-}
-
-inline const bool silent_from_the_start = [] {
-    zeph_debug_set_level(0);
-    return true;
-}();
-
-// As log_of, which leaves the log on.
-inline std::string logged(const std::function<void()>& call, int level = 1) {
-    const std::string text = log_of(call, level);
-    zeph_debug_set_level(0);
-    return text;
 }
 
 }  // namespace zeph_test

@@ -201,7 +201,7 @@ TEST(Ilu0, KeepsThePatternReplacesZeroPivotsAndPrintsSmallMatrices) {
     EXPECT_EQ(applied(p, {0, 4}), (Values{0, 1}));
     EXPECT_THAT(output_of([&] {
                     precon_setup(p, matrix({{2, 1}, {6, 7}}));
-                }),
+                }).out,
                 AllOf(HasSubstr("  6.00   0.00   7.00"), HasSubstr(" 2.00e+00] 1.00e+00 \n 3.00e+00  4.00e+00]")));
 }
 
@@ -230,7 +230,7 @@ TEST(Ilu, ZeroPivotsAreReplacedAndTheLogTellsTheFigures) {
     const auto ones = matrix({{1, 1}, {1, 1}}), no_diagonal = matrix({{1, 0}, {1, 0}});
     const Own iluc = precon_iluc_create(), ilut = precon_ilut_create_param(5, 0.01);
     const auto log_of_setup = [](precon* p, smat* a) {
-        return log_of([&] { EXPECT_EQ(precon_setup(p, a), 1); }, every_message);
+        return whole_log_of([&] { EXPECT_EQ(precon_setup(p, a), 1); });
     };
     const auto growth = [](precon* p) { return std::abs(applied(p, {1, 0})[1] + applied(p, {0, 1})[0]) / 2; };
 

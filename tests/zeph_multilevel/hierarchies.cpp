@@ -63,7 +63,7 @@ TEST(StandAlone, AmgAndSmaggrIterateToAnAbsoluteResidual) {
         EXPECT_THAT(log_of([&] { EXPECT_EQ(method.setup(m.get(), a, 1), 1); }), HasSubstr(method.summary));
         const auto x = vector_of(Values(a->m)), b = vector_of(random_values(a->m));
         const auto iterate = [&](int maxiter) { return method.solve(m.get(), x, b, nullptr, maxiter, nullptr, 1e-7); };
-        EXPECT_THAT(log_of([&] { EXPECT_EQ(iterate(0), 1); }, every_message), HasSubstr(method.step));
+        EXPECT_THAT(whole_log_of([&] { EXPECT_EQ(iterate(0), 1); }), HasSubstr(method.step));
         EXPECT_LT(iterate(100), 30);
         EXPECT_LT(relative_residual(a, x, b) * vec_euclid_norm(b), 1e-7);
         b->v[5] = NAN;

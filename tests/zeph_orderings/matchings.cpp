@@ -147,8 +147,8 @@ TEST(SymmetricMatchings, TheGreedyOnesFollowTheirRules) {
 
 TEST(Equilibration, EntriesThatAreNotFiniteTakeNoPart) {
     const Own a = matrix({{0.25, INFINITY, 0}, {INFINITY, 16, 0}, {0, 0, INFINITY}}, SMAT_SYMMETRIC);
-    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near(Values{2, 0.25, 1}));
-    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, nullptr))), Near(Values{2, 0.25, 1}));
+    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near({2, 0.25, 1}));
+    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, nullptr))), Near({2, 0.25, 1}));
 }
 
 TEST(Equilibration, SmallCasesHaveTheirFactors) {
@@ -157,17 +157,17 @@ TEST(Equilibration, SmallCasesHaveTheirFactors) {
     const Own a = matrix({{4, 12, 0}, {12, 9, 0}, {0, 0, zero}}, SMAT_SYMMETRIC);
     const Own match = perm_new(3);
     EXPECT_THAT(log_of([&] {
-                    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near(Values{0.25, 1 / 3.0, 1}));
+                    EXPECT_THAT(values(Own(smat_equilibrate(a))), Near({0.25, 1 / 3.0, 1}));
                 }),
                 HasSubstr("WARNING: 1 zero rows."));
     EXPECT_THAT(log_of([&] {
-                    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, match))), Near(Values{0.5, 1 / 6.0, 1}));
+                    EXPECT_THAT(values(Own(smat_equilibrate_ts(a, match))), Near({0.5, 1 / 6.0, 1}));
                 }),
                 HasSubstr("ERROR: matrix has null row (2).\nCycles (len 1: 1) (len 2: 1)."));
     EXPECT_THAT(entries(match), ElementsAre(1, 0, 2));
 
     const Own zeros = matrix({{zero, 4}, {4, zero}}, SMAT_SYMMETRIC);
-    EXPECT_THAT(values(Own(smat_equilibrate_ts(zeros, nullptr))), Near(Values{1, 0.25}));
+    EXPECT_THAT(values(Own(smat_equilibrate_ts(zeros, nullptr))), Near({1, 0.25}));
 
     double one[] = {0, 4}, two[] = {0, 12, 9}, three[] = {0, 0, 0, 0}, *rows[] = {nullptr, one, two, three}, d[4] = {};
     EXPECT_EQ(log_of([&] { symequil(rows, 4, d); }), "WARNING: matrix has a null row\n");

@@ -128,13 +128,13 @@ TEST(ArrayEntries, ReadTheirIndicesOnly) {
     EXPECT_THAT(output_of([&] {
                     smat_reordering_match_rcm_(&n, ia, ja, a.data(), ia_out.data(), ja_out.data(), a_out.data(),
                                                p.data(), scale.data(), blocks.data());
-                }),
+                }).out,
                 testing::EndsWith("Scaling reordering ... 0.000000e+00\nSet scaling to one e\n"));
     EXPECT_TRUE(p == graphs::identity(3) && ia_out == given_ia && ja_out == given_ja && a_out == a);
 
     smat_reordering_scaling_(&n, ia, ja, a.data(), p.data(), scale.data());
     EXPECT_THAT(p, ElementsAre(0, 2, 1));
-    EXPECT_THAT(Values(a.begin(), a.end()), Near(Values{0, 1, 1, 0}));
+    EXPECT_THAT(Values(a.begin(), a.end()), Near({0, 1, 1, 0}));
     smat_reordering_spikercm_(&n, ia, ja, a.data(), p.data());
     EXPECT_THAT(p, ElementsAre(1, 2, 0));
 }

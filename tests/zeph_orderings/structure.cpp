@@ -50,7 +50,7 @@ TEST(Structure, RemovedColumnsOfTheFirstRowsAreHandedOut) {
     int32_t items[] = {2, 4};
     const jdxlist removed{2, 2, items};
     smat* r = a;
-    EXPECT_EQ(output_of([&] { smat_remove_vars(a, b, 2, &removed, &r); }), "[0 1 -1 2 -2 ]\n");
+    EXPECT_EQ(output_of([&] { smat_remove_vars(a, b, 2, &removed, &r); }).out, "[0 1 -1 2 -2 ]\n");
     EXPECT_EQ(dense(Own(r)), (Table{{3, 4}, {6, 8}}));
     EXPECT_EQ(dense(a), (Table{{1, 2, 0}, {0, 5, 7}, {1, 0, 3}}));
     EXPECT_EQ(values(b), (Values{1, 2, 4}));

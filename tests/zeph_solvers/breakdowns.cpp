@@ -70,7 +70,7 @@ TEST(Breakdown, EndsWithWhatIsKnown) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.method << " in case " << &c - cases);
         Outcome out;
-        EXPECT_THAT(log_of([&] { out = solve(c.method, matrix(c.a), c.b); }, every_message), HasSubstr(c.message));
+        EXPECT_THAT(whole_log_of([&] { out = solve(c.method, matrix(c.a), c.b); }), HasSubstr(c.message));
         EXPECT_THAT(out.x, Near(c.x));
         EXPECT_NEAR(out.relres, c.relres, 1e-12);
     }
@@ -131,12 +131,7 @@ TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
         EXPECT_FALSE(solve(method.name, singular, {NAN, 1}).relres < 1);
         EXPECT_FALSE(solve(method.name, matrix({{1, NAN}, {NAN, 1}}), {1, 1}).relres < 1);
     }
-    EXPECT_THAT(log_of(
-                    [&] {
-                        solve("SYMMLQ", singular, {1, 1});
-                    },
-                    every_message),
-                testing::Not(HasSubstr("accuracy achieved")));
+    EXPECT_THAT(whole_log_of([&] { solve("SYMMLQ", singular, {1, 1}); }), testing::Not(HasSubstr("accuracy achieved")));
 }
 
 // The exact factor of a chain with free ends makes x so large that b vanishes in the rounding errors of A x.

@@ -159,7 +159,7 @@ TEST(GaussSeidel, SweepsInOrder) {
     EXPECT_THAT(output_of([&] {
                     EXPECT_EQ(solve("GS", a, {2, 3, 4}, {.maxiter = 0}).count, 1);
                     out = solve("GS", a, {2000, 3000, 4000});
-                }),
+                }).out,
                 HasSubstr("[GS step   1, res.: 1.802776e+00, rate: 3.347"));
     EXPECT_LT(out.true_relres, 1e-8 / 5000);  // the tolerance is absolute
     EXPECT_DOUBLE_EQ(out.relres, out.true_relres);

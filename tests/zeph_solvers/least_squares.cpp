@@ -58,7 +58,7 @@ TEST_F(LeastSquares, TellsWhyItStopped) {
 
 TEST_F(LeastSquares, PrintsItsReport) {
     param->printing = 1;
-    const std::string report = output_of([&] { minimise(tall, {1, 2, 4}); });
+    const std::string report = output_of([&] { minimise(tall, {1, 2, 4}); }).out;
     for (const char* line :
          {"LSQR            Least-squares solution of  Ax = b\nThe matrix A has        3 rows  and        2",
           "\n     0  0.00000e+00  4.583e+00  4.583e+00   1.0e+00  3.7e-01 \n     1 ",

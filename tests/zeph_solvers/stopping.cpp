@@ -73,7 +73,7 @@ TEST(Stopping, StagnationEndsOnlyARunThatStagnates) {
     EXPECT_GE(symmetric.count, 26);
     for (const char* method : {"PCG", "BICGSTAB"}) {
         Outcome out;
-        EXPECT_THAT(log_of([&] { out = solve(method, indefinite, b, {.patience = 1}); }, every_message),
+        EXPECT_THAT(whole_log_of([&] { out = solve(method, indefinite, b, {.patience = 1}); }),
                     HasSubstr("No improvement in 2 steps.  Exitus."));
         EXPECT_LT(out.best_relres, out.relres) << method;
     }
@@ -142,8 +142,7 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
         SCOPED_TRACE(c.method);
         Outcome out;
         const Options options{.p = p, .maxiter = c.maxiter, .eps = c.eps};
-        EXPECT_THAT(log_of([&] { out = solve(c.method, a, Values(a->m, 1), options); }, every_message),
-                    HasSubstr(c.text));
+        EXPECT_THAT(whole_log_of([&] { out = solve(c.method, a, Values(a->m, 1), options); }), HasSubstr(c.text));
         EXPECT_GT(out.relres, 100 * c.eps);
         EXPECT_NEAR(out.relres, out.true_relres, 0.5 * out.true_relres);
         EXPECT_LT(out.count, 5000);
@@ -234,7 +233,7 @@ TEST(SolverObject, RunsEachMethodOfTheTable) {
             continue;
         }
         std::string log;
-        const std::string output = output_of([&] { log = log_of([&] { solver_solve(s, a, x, rhs); }, every_message); });
+        const std::string output = output_of([&] { log = whole_log_of([&] { solver_solve(s, a, x, rhs); }); }).out;
         EXPECT_THAT(log + output, HasSubstr(std::string("[") + name + " step "));
         EXPECT_LT(relative_residual(a, x, rhs), 1e-9);
         ASSERT_EQ(int(history->n), s->iters);
