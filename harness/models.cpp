@@ -146,9 +146,12 @@ Problem with_shuffled_rows(const Problem& problem, unsigned seed) {
 }
 
 Problem renumbered(const Problem& problem, unsigned seed) {
-    const std::vector<int> to = random_permutation(problem.n, seed);
+    return renumbered(problem, random_permutation(problem.n, seed));
+}
+
+Problem renumbered(const Problem& problem, const std::vector<int>& place) {
     std::vector<Entry> entries = entries_of(problem);
-    for (Entry& e : entries) e = {to[e.row], to[e.column], e.value};
+    for (Entry& e : entries) e = {place[e.row], place[e.column], e.value};
     return from_entries(problem.type, problem.n, std::move(entries));
 }
 

@@ -30,5 +30,7 @@ Problem sum_constraints(int n);
 Problem in_general_storage(const Problem& problem);                     // both triangles, as type 11 or 13
 Problem with_shuffled_rows(const Problem& problem, unsigned seed = 1);  // in general storage
 Problem renumbered(const Problem& problem, unsigned seed = 1);          // rows and columns alike, at random
+// Row and column i become row and column place[i].
+Problem renumbered(const Problem& problem, const std::vector<int>& place);
 
 }  // namespace harness

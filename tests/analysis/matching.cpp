@@ -9,7 +9,7 @@ TEST(Matching, UndoesShuffledAndScaledRows) {
     for (int type : {11, 13})
         for (double decades : {6., 20.}) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", rows scaled by up to 1e" << decades);
-            Random random(1);
+            Dice random(1);
             const int n = 150 * 140;
             const Indices shuffle = random.shuffle(n);
             Vector factor(n);
@@ -123,7 +123,7 @@ TEST(Matching, NewValuesGetANewScalingIfAsked) {
             solver.iparam(SCALING) = solver.iparam(MATCHING) = 1;
             solver.iparam(PIVOTING) = pivoting;
             ASSERT_EQ(solver.call(12), 0);
-            Random random(2);
+            Dice random(2);
             Vector factor(solver.problem.n);
             for (double& f : factor) f = random.magnitude(10);
             std::vector<Entry> entries = entries_of(solver.problem);
@@ -137,10 +137,10 @@ TEST(Matching, NewValuesGetANewScalingIfAsked) {
 
 TEST(SaddlePoint, PairsLeaveNoPivotToPerturb) {
     constexpr int side = 28, constraints = 200, n = side * side + constraints;
-    Indices reversed = natural(n);
+    Indices reversed = identity(n);
     std::ranges::reverse(reversed);
     const std::pair<const char*, Indices> numberings[] = {
-        {"last", natural(n)}, {"first", reversed}, {"anywhere", Random(3).shuffle(n)}};
+        {"last", identity(n)}, {"first", reversed}, {"anywhere", Dice(3).shuffle(n)}};
     for (const auto& [where, place] : numberings)
         for (const auto& [type, matching] : {std::pair{-2, 1}, {-2, 2}, {-2, 3}, {-2, 4}, {-4, 1}, {6, 1}})
             for (int method = 0; method <= 4; ++method)

@@ -139,7 +139,7 @@ TEST(Order, OfTheCallerStaysAsItIs) {
     for (int type : {2, -2, 11}) {
         SCOPED_TRACE(type);
         Solver solver(type == -2 ? constrained_grid(-2, 12, 30, 1) : with_blocks(grid(type, 8, 8), 2, 3), 4);
-        const Indices given = Random(5).shuffle(solver.problem.n);
+        const Indices given = Dice(5).shuffle(solver.problem.n);
         std::ranges::transform(given, solver.perm.begin(), [](int v) { return v + 1; });
         solver.iparam(USER_PERM) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
         solver.iparam(BLOCK_SIZE) = 2;
@@ -155,7 +155,7 @@ TEST(Order, IsExportedOnlyFromAnAnalysis) {
     solver.iparam(USER_PERM) = -1;
     ASSERT_EQ(solver.call(11), 0);
     Orders orders = orders_of(solver);
-    EXPECT_EQ(orders.matching, natural(20));
+    EXPECT_EQ(orders.matching, identity(20));
     for (int& v : orders.order) ++v;
     EXPECT_EQ(orders.order, solver.perm);
     ASSERT_EQ(solver.call(-1), 0);

@@ -33,8 +33,7 @@ protected:
     // Names and contents of the files written since the last time.
     static std::map<std::string, std::string> take_files() {
         std::map<std::string, std::string> files;
-        for (const auto& file : fs::directory_iterator("."))
-            files[file.path().filename()] = file_text(file.path());
+        for (const auto& file : fs::directory_iterator(".")) files[file.path().filename()] = file_text(file.path());
         for (const auto& [name, text] : files) fs::remove(name);
         return files;
     }

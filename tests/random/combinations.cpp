@@ -3,8 +3,8 @@
 // More cases: VELDRIS_TEST_SEEDS=100000 test_random
 #include <gtest/gtest.h>
 
-#include "dice.hpp"
 #include "solver.hpp"
+#include "support/dice.hpp"
 
 namespace {
 
@@ -82,7 +82,7 @@ void choose_numerical_settings(Dice& dice, Solver& solver) {
 }
 
 void try_seed(unsigned seed) {
-    Dice dice{std::mt19937(seed)};
+    Dice dice(seed);
     const int type = all_types[dice.below(std::size(all_types))], n = 2 + dice.below(dice.among({8, 60, 400, 1500}));
     SCOPED_TRACE(testing::Message() << "seed " << seed << ", type " << type << ", " << n << " rows");
     const Edges edges = random_edges(dice, n);

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <numbers>
 
-#include "dice.hpp"
 #include "solver.hpp"
+#include "support/dice.hpp"
 
 namespace {
 
@@ -172,7 +172,7 @@ private:
 
 TEST(Features, AgreeWithDenseEliminationInEveryCombination) {
     for (int seed = 0, seeds = seeds_or(600); seed < seeds && !HasFailure(); ++seed) {
-        Dice dice{std::mt19937(seed)};
+        Dice dice(seed);
         const int type = all_types[dice.below(std::size(all_types))], size = 2 + dice.below(most_group - 1);
         const int groups = 1 + dice.below(64 / size);  // no pivot block ends inside a group
         const bool bunch_kaufman = (type < 0 || type == 6) && !dice.one_in(3);

@@ -3,7 +3,7 @@
 #include <span>
 #include <utility>
 
-#include "support.hpp"
+#include "fixtures.hpp"
 
 namespace zeph_test {
 namespace {

@@ -1,5 +1,5 @@
 // MILDLT: its levels, its results, and what it keeps from one phase to the next.
-#include "support.hpp"
+#include "fixtures.hpp"
 
 namespace zeph_test {
 namespace {

@@ -156,7 +156,7 @@ TEST(Ilut, DropsByThresholdAndByWeight) {
 }
 
 TEST(Ilut, ReplacesAPivotOfWhichOnlyRoundingIsLeft) {
-    const auto a = matrix({{2, 2, 0, 0}, {1, 3, 1, 3}, {1, 0, 3, 1}, {3, 2, 3, 0}});
+    const Own a = matrix({{2, 2, 0, 0}, {1, 3, 1, 3}, {1, 0, 3, 1}, {3, 2, 3, 0}});
     const Values x{1, 2, 3, 4};
     const Own p = precon_ilut_create_param(30, 0);
     ASSERT_TRUE(precon_setup(p, a));
@@ -165,7 +165,7 @@ TEST(Ilut, ReplacesAPivotOfWhichOnlyRoundingIsLeft) {
 
 TEST(Iluc, DropsByItsStyleAndClipsToTheFill) {
     const Table rows = random_rows(60, 2);
-    const auto a = matrix(rows);
+    const Own a = matrix(rows);
     const Values b = random_values(60);
     for (int style : {0, 2, 5})
         for (auto [fill, drop] : {std::pair(0.01, 0.0), {0.5, 0.02}, {2.0, 1e-4}, {10.0, 0.05}}) {
@@ -227,7 +227,7 @@ TEST(Ilu0, AFullFirstRowUpdatesThePatternAndThePivotsOfShortRows) {
 }
 
 TEST(Ilu, ZeroPivotsAreReplacedAndTheLogTellsTheFigures) {
-    const auto ones = matrix({{1, 1}, {1, 1}}), no_diagonal = matrix({{1, 0}, {1, 0}});
+    const Own ones = matrix({{1, 1}, {1, 1}}), no_diagonal = matrix({{1, 0}, {1, 0}});
     const Own iluc = precon_iluc_create(), ilut = precon_ilut_create_param(5, 0.01);
     const auto log_of_setup = [](precon* p, smat* a) {
         return whole_log_of([&] { EXPECT_EQ(precon_setup(p, a), 1); });
@@ -257,11 +257,11 @@ TEST(Ilu, ZeroPivotsAreReplacedAndTheLogTellsTheFigures) {
 }
 
 TEST(Ilu, AFailedSetupSaysWhyAndTheRecordCanBeSetUpAgain) {
-    const auto good = Grid{3}.matrix(), triangle = Grid{.side = 3, .type = SMAT_SYMMETRIC}.matrix();
-    const auto complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix(), wide = matrix({{1, 2}});
-    const auto with_nan = matrix({{1, NAN}, {1, 1}}), overflowing = matrix({{1e-10, 1e200}, {1e200, 1}});
-    const auto zero_row = matrix({{1, 1}, {0, 0}}), ones = matrix({{1, 1}, {1, 1}});
-    const auto rounded = matrix({{0.1, 0.3}, {0.7, 2.1}});  // its second pivot is 0 but for rounding
+    const Own good = Grid{3}.matrix(), triangle = Grid{.side = 3, .type = SMAT_SYMMETRIC}.matrix();
+    const Own complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix(), wide = matrix({{1, 2}});
+    const Own with_nan = matrix({{1, NAN}, {1, 1}}), overflowing = matrix({{1e-10, 1e200}, {1e200, 1}});
+    const Own zero_row = matrix({{1, 1}, {0, 0}}), ones = matrix({{1, 1}, {1, 1}});
+    const Own rounded = matrix({{0.1, 0.3}, {0.7, 2.1}});  // its second pivot is 0 but for rounding
     struct Case {
         precon* p;
         smat* a;

@@ -50,12 +50,12 @@ Indices columns_of(const precon* p, uint32_t i) {
 }
 
 TEST(Inverses, SmallMatricesAreInverted) {
-    const auto diagonal = matrix({{-2, 0, 0}, {0, 3, 0}, {0, 0, -5}});
+    const Own diagonal = matrix({{-2, 0, 0}, {0, 3, 0}, {0, 0, -5}});
     for (const auto& [name, create] : each_kind)
         EXPECT_THAT(applied(set_up(create, diagonal), {-2, 6, 5}), Near({1, 2, -1})) << name;
 
-    const auto full = matrix({{4, 1, -2}, {3, 5, 1}, {1, -1, 6}});
-    const auto p = set_up(dense_spaione, full);
+    const Own full = matrix({{4, 1, -2}, {3, 5, 1}, {1, -1, 6}});
+    const Own p = set_up(dense_spaione, full);
     EXPECT_THAT(applied(p, {4, 3, 1}), Near({1, 0, 0}));
     EXPECT_THAT(values(Own(precon_solve_trans(nullptr, p, vector_of({4, 1, -2})))), Near({1, 0, 0}));
 }
@@ -82,7 +82,7 @@ TEST(Inverses, AFullPatternGivesTheExactFactor) {
 }
 
 TEST(Inverses, PatternsFollowTheirParameters) {
-    const auto a = Grid{5}.matrix();
+    const Own a = Grid{5}.matrix();
     const auto row_18 = [&](Fsai kind) { return columns_of(set_up(kind, a), 18); };
     EXPECT_THAT(row_18({.exponent = 1}), ElementsAre(13, 17, 18));
     EXPECT_THAT(row_18({.fill = 9}), ElementsAre(8, 12, 13, 14, 16, 17, 18));
@@ -98,7 +98,7 @@ TEST(Inverses, PatternsFollowTheirParameters) {
     EXPECT_THAT(row_18({.fill = 9, .first = first}), ElementsAre(16, 17, 18));
 
     const Own marks = bits_of("1111111001111110000011111");
-    const auto paired = set_up(Fsai{.fill = 9, .blocks = marks}, a);
+    const Own paired = set_up(Fsai{.fill = 9, .blocks = marks}, a);
     EXPECT_THAT(columns_of(paired, 17), ElementsAre(7, 8, 11, 12, 13, 15, 16, 17));
     EXPECT_THAT(columns_of(paired, 18), ElementsAre(7, 8, 11, 12, 13, 15, 16, 18));
     EXPECT_THAT(columns_of(paired, 19), ElementsAre(9, 13, 14, 17, 18, 19));  // what the odd run leaves is single
@@ -121,7 +121,7 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
                   0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        const auto a = matrix(c.a);
+        const Own a = matrix(c.a);
         const Own marks = bits_of(c.marks);
         Own<precon> p;
         EXPECT_THAT(log_of([&] { p = set_up(Fsai{.blocks = marks}, a); }),
@@ -134,13 +134,13 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
 }
 
 TEST(Inverses, AColumnThatFailsIsThatOfDiag) {
-    const auto exchange = matrix({{0, 1}, {1, 0}}), singular = matrix({{4, 0, 0}, {0, 0, 0}, {0, 0, 2}});
+    const Own exchange = matrix({{0, 1}, {1, 0}}), singular = matrix({{4, 0, 0}, {0, 0, 0}, {0, 0, 2}});
     EXPECT_EQ(applied(set_up(dense_spaione, singular), {4, 1, 2}), (Values{1, 0, 1}));
     EXPECT_EQ(applied(set_up(precon_spaindiag_create, singular), {4, 1, 2}), (Values{1, 1, 1}));
     EXPECT_THAT(applied(set_up(precon_spaione_create, exchange), {1, 2}), Near({2, 1}));
     EXPECT_EQ(applied(set_up([] { return precon_spaindiag_create_param(0); }, exchange), {1, 2}), (Values{1, 2}));
 
-    const auto stored_zeros = matrix({{1, 1, 1}, {0.3, 0.7, 0.1}, {0.2, 0.1, 0.9}});
+    const Own stored_zeros = matrix({{1, 1, 1}, {0.3, 0.7, 0.1}, {0.2, 0.1, 0.9}});
     std::fill_n(stored_zeros->a, 3, 0);
     for (const auto create : {dense_spaione, precon_spaindiag_create})
         EXPECT_EQ(applied(set_up(create, stored_zeros), {1, 0, 0}), (Values{1, 0, 0}));
@@ -177,7 +177,7 @@ TEST(Inverses, StepsOnTheModelProblems) {
 }
 
 TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
-    const auto a = Grid{150}.matrix();
+    const Own a = Grid{150}.matrix();
     const uint32_t n = a->m;
     for (uint32_t i : {9000, 9003, 12000})  // small pivots, far from the start
         for (uint32_t k = a->ia[i]; k < a->ia[i + 1]; ++k) a->a[k] = 0;
@@ -200,11 +200,11 @@ TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
 }
 
 TEST(Inverses, ARefusedSetupLeavesARecordThatServesAgain) {
-    const auto good = Grid{3}.matrix(), complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix();
-    const auto wide = matrix({{1, 2, 3, 4}, {5, 6, 7, 8}}), not_finite = Grid{.side = 3, .shift = NAN}.matrix();
+    const Own good = Grid{3}.matrix(), complex = Grid{.side = 3, .type = SMAT_COMPLEX_GENERAL}.matrix();
+    const Own wide = matrix({{1, 2, 3, 4}, {5, 6, 7, 8}}), not_finite = Grid{.side = 3, .shift = NAN}.matrix();
     for (const auto& [name, create] : each_kind) {
         SCOPED_TRACE(name);
-        const auto p = set_up(create, good);
+        const Own p = set_up(create, good);
         const Values first = applied(p, Values(9, 1));
         for (smat* bad : {complex.get(), wide.get(), not_finite.get()})
             EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(p, bad), 0); }), HasSubstr("ERROR"));
@@ -228,7 +228,7 @@ TEST(Inverses, ARefusedSetupLeavesARecordThatServesAgain) {
 }
 
 TEST(Inverses, WhatEndsTheProcess) {
-    const auto a = Grid{2}.matrix(), triangle = Grid{.side = 2, .type = SMAT_SYMMETRIC}.matrix();
+    const Own a = Grid{2}.matrix(), triangle = Grid{.side = 2, .type = SMAT_SYMMETRIC}.matrix();
     EXPECT_EXIT(set_up(Fsai{.solution = XFSAI_NE}, a), testing::ExitedWithCode(1), "");
     EXPECT_DEATH(set_up(precon_mfsai_create, triangle), "A->sym == 0");
     EXPECT_DEATH(set_up([] { return precon_spaindiag_create_param(2); }, a), "n >= 2.n_diag . 1");

@@ -10,7 +10,7 @@ using HeldHierarchy = std::unique_ptr<aml, void (*)(aml*)>;
 Values two_level_cycle(const aml& m, const Values& start, const Values& right_side,
                        const std::function<void(vec*, vec*)>& smooth) {
     const aml_level& level = *m.levels[0];
-    const auto x = vector_of(start), b = vector_of(right_side);
+    const Own x = vector_of(start), b = vector_of(right_side);
     smooth(x, b);
     const Own r = smat_calc_residual(nullptr, level.A, x, b);
     if (level.perm) vec_permute(r, level.perm);
@@ -24,8 +24,8 @@ Values two_level_cycle(const aml& m, const Values& start, const Values& right_si
 }
 
 TEST(Cycle, IsSmoothingAroundACoarseCorrection) {
-    const auto a = Grid{.side = 20, .wind = 0.3}.matrix();
-    const auto diagonal = preconditioner("DIAG", a);
+    const Own a = Grid{.side = 20, .wind = 0.3}.matrix();
+    const Own diagonal = preconditioner("DIAG", a);
     const auto gmres = [&](vec* x, vec* b) { solve_gmres(a, x, b, diagonal, 5, nullptr, 1e-8); };
     const auto sweeps = [&](vec* x, vec* b) {
         for (int sweep = 0; sweep < 2; ++sweep) sgs_iter(a, x, b);
@@ -56,12 +56,12 @@ TEST(StandAlone, AmgAndSmaggrIterateToAnAbsoluteResidual) {
         {smaggr_new, smaggr_free, smaggr_setup_matrix, smaggr_solve,
          " Level 0:   2500 x  2500 (100%),  nnz:   12300 (  0.20%).", "[SMAGGR step   1, rel. res.:"},
     };
-    const auto a = Grid{.side = 50, .type = SMAT_SYMMETRIC}.matrix();
+    const Own a = Grid{.side = 50, .type = SMAT_SYMMETRIC}.matrix();
     for (const auto& method : methods) {
         const HeldHierarchy m(method.create(), method.free);
         m->min_level_size = 100;
         EXPECT_THAT(log_of([&] { EXPECT_EQ(method.setup(m.get(), a, 1), 1); }), HasSubstr(method.summary));
-        const auto x = vector_of(Values(a->m)), b = vector_of(random_values(a->m));
+        const Own x = vector_of(Values(a->m)), b = vector_of(random_values(a->m));
         const auto iterate = [&](int maxiter) { return method.solve(m.get(), x, b, nullptr, maxiter, nullptr, 1e-7); };
         EXPECT_THAT(whole_log_of([&] { EXPECT_EQ(iterate(0), 1); }), HasSubstr(method.step));
         EXPECT_LT(iterate(100), 30);
@@ -72,8 +72,8 @@ TEST(StandAlone, AmgAndSmaggrIterateToAnAbsoluteResidual) {
 }
 
 TEST(StandAlone, SmaggrHalvesItsThresholdAndKeepsItsBlocks) {
-    const auto a = as_smat(in_pairs(laplacian(40, 40)));
-    const auto p = deep_smaggr(2);
+    const Own a = as_smat(in_pairs(laplacian(40, 40)));
+    const Own p = deep_smaggr(2);
     ASSERT_EQ(set_up(p, a), 1);
     aml& m = hierarchy_of(p);
     EXPECT_EQ(m.levels[0]->agg_threshold, 0.08);
@@ -81,15 +81,15 @@ TEST(StandAlone, SmaggrHalvesItsThresholdAndKeepsItsBlocks) {
     const smat* last = m.levels[m.nlevels - 1]->A;
     EXPECT_EQ(last->m % 2, 0u);
     const Values x = random_values(last->m);
-    const auto found = vector_of(Values(last->m));
+    const Own found = vector_of(Values(last->m));
     EXPECT_EQ(smaggr_solve_rec(&m, m.nlevels - 1, found, vector_of(times(last, x))), 0);
     EXPECT_THAT(values(found), Near(x));
 }
 
 TEST(Aml, ConvergesWithEachOfItsMethods) {
-    const auto a = Grid{.side = 16, .wind = 0.2, .shift = -0.5}.matrix();
+    const Own a = Grid{.side = 16, .wind = 0.2, .shift = -0.5}.matrix();
     const Values solution = random_values(a->m);
-    const auto b = vector_of(times(a, solution));
+    const Own b = vector_of(times(a, solution));
     for (const int coarsening : {COARSENING_IS_GREEDY, COARSENING_BLOCK_IS})
         for (const int projection : {PROJECTION_GALERKIN, PROJECTION_LEFT_SCHUR})
             for (const int smoother : {SMOOTHING_ILUT, SMOOTHING_GS})
@@ -106,14 +106,14 @@ TEST(Aml, ConvergesWithEachOfItsMethods) {
                     m->param->pre_smooth = m->param->pst_smooth = 1;
                     ASSERT_EQ(aml_setup(m.get(), a), 1);
                     EXPECT_GE(m->nlevels, 3);
-                    const auto x = vector_of(Values(a->m));
+                    const Own x = vector_of(Values(a->m));
                     for (int cycle = 0; cycle < 25; ++cycle) aml_solve(m.get(), x, b);
                     EXPECT_THAT(values(x), Near(solution, 1e-8));
                 }
 }
 
 TEST(Aml, LevelsHoldTheBlocksAndBothProjections) {
-    const auto a = matrix({{2, -1, 0}, {-2, 4, -1}, {0, -1, 4}});
+    const Own a = matrix({{2, -1, 0}, {-2, 4, -1}, {0, -1, 4}});
     for (const int projection : {PROJECTION_GALERKIN, PROJECTION_LEFT_SCHUR}) {
         const HeldHierarchy m(aml_new(), aml_free);
         m->min_level_size = 1;
@@ -127,14 +127,14 @@ TEST(Aml, LevelsHoldTheBlocksAndBothProjections) {
         EXPECT_EQ(dense(level.P), (Table{{0.5}, {0.25}, {1}}));
         EXPECT_EQ(dense(m->levels[1]->A), (Table{{2.75}}));
 
-        const auto x = vector_of({0, 0, 0});
+        const Own x = vector_of({0, 0, 0});
         smoothing(&level, x, vector_of({2, 4, 1}), SMOOTHING_GS, 1);
         EXPECT_EQ(values(x), (Values{1, 1, 1}));
     }
 }
 
 TEST(Aml, ReportsUnknownMethods) {
-    const auto a = Grid{12}.matrix();
+    const Own a = Grid{12}.matrix();
     const std::tuple<int32_t aml_param::*, const char*, int> cases[] = {
         {&aml_param::coarsening_method, "Coarsening method unknown: 7", 0},
         {&aml_param::aff_inversion_method, "Inversion method unknown: 7", 0},
@@ -142,7 +142,7 @@ TEST(Aml, ReportsUnknownMethods) {
         {&aml_param::smoothing_method, "Smoothing method unknown: 7", 1},
     };
     for (const auto& [field, text, result] : cases) {
-        const auto p = deep_aml();
+        const Own p = deep_aml();
         hierarchy_of(p).param->*field = 7;
         int returned = -1;
         EXPECT_THAT(log_of([&] { returned = set_up(p, a); }), AllOf(HasSubstr(text), HasSubstr("\tUNKNOWN")));
@@ -151,9 +151,9 @@ TEST(Aml, ReportsUnknownMethods) {
 }
 
 TEST(Aml, OneCallIsOneCycle) {
-    const auto a = Grid{20}.matrix();
+    const Own a = Grid{20}.matrix();
     const Values solution = random_values(a->m);
-    const auto b = vector_of(times(a, solution)), exact = vector_of(solution), x = vector_of(Values(a->m));
+    const Own b = vector_of(times(a, solution)), exact = vector_of(solution), x = vector_of(Values(a->m));
     EXPECT_EQ(solve_aml(a, exact, b), 1);
     EXPECT_THAT(values(exact), Near(solution));
     EXPECT_EQ(solve_aml(a, x, b), 1);

@@ -55,8 +55,8 @@ TEST(Multigrid, TakesFewStepsOnDiffusionProblems) {
 }
 
 TEST(Multigrid, AmlConvergesAndIsExactWithoutDropping) {
-    const auto a = as_smat(laplacian(100, 100));
-    const auto p = deep_aml(), exact = deep_aml(0);
+    const Own a = as_smat(laplacian(100, 100));
+    const Own p = deep_aml(), exact = deep_aml(0);
     ASSERT_TRUE(set_up(p, a) && set_up(exact, a));
     const Values x = random_values(a->m);
     const Outcome outcome = solve("PCG", a, x, {.p = p});
@@ -67,7 +67,7 @@ TEST(Multigrid, AmlConvergesAndIsExactWithoutDropping) {
 }
 
 TEST(Multigrid, ServesEveryKrylovMethod) {
-    const auto a = in_full(chessboard(48));
+    const Own a = in_full(chessboard(48));
     for (const Own<precon>& p : deep_kinds()) {
         ASSERT_EQ(set_up(p, a), 1);
         for (const char* method : {"PCG", "BICGSTAB", "GMRES", "GMRESDR", "SQMR"})
@@ -76,7 +76,7 @@ TEST(Multigrid, ServesEveryKrylovMethod) {
 }
 
 TEST(Multigrid, ACycleKeepsTheSolutionAndHasTheSameBitsOnAnyThreads) {
-    const auto a = in_full(laplacian(200, 200));
+    const Own a = in_full(laplacian(200, 200));
     const Values x = random_values(a->m), b = times(a, x), zeros(a->m);
     for (const Own<precon>& p : deep_kinds()) {
         SCOPED_TRACE(p->name);
@@ -93,8 +93,8 @@ TEST(Multigrid, ACycleKeepsTheSolutionAndHasTheSameBitsOnAnyThreads) {
 }
 
 TEST(Multigrid, SmaggrIsSymmetric) {
-    const auto a = as_smat(chessboard(40));
-    const auto p = deep_smaggr();
+    const Own a = as_smat(chessboard(40));
+    const Own p = deep_smaggr();
     ASSERT_EQ(set_up(p, a), 1);
     const Values u = random_values(a->m, 1), v = random_values(a->m, 2);
     const auto form = [&](const Values& left, const Values& right) {
@@ -149,7 +149,7 @@ TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
             entries.push_back({order + e.row, order + e.column, e.value});
         order += side * side;
     }
-    const auto a = as_smat(harness::from_entries(2, order, entries));
+    const Own a = as_smat(harness::from_entries(2, order, entries));
     const Values b = times(a, random_values(order));
     for (const Own<precon>& p : deep_kinds()) {
         ASSERT_EQ(set_up(p, a), 1) << p->name;
@@ -159,9 +159,9 @@ TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
 }
 
 TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
-    const auto good = Grid{20}.matrix(), with_nan = Grid{20}.matrix();
+    const Own good = Grid{20}.matrix(), with_nan = Grid{20}.matrix();
     with_nan->a[77] = NAN;
-    const auto complex = Grid{.side = 20, .type = SMAT_COMPLEX_GENERAL}.matrix(), wide = matrix({{1, 0, 2}, {0, 1, 0}});
+    const Own complex = Grid{.side = 20, .type = SMAT_COMPLEX_GENERAL}.matrix(), wide = matrix({{1, 0, 2}, {0, 1, 0}});
     for (const Own<precon>& p : all_kinds())
         for (const Own<smat>* bad : {&with_nan, &complex, &wide}) {
             SCOPED_TRACE(p->name);
@@ -192,19 +192,19 @@ TEST(Multigrid, AmlKeepsTheNextLevelSparseWhereverAFullRowStands) {
             entries.push_back({i, i, i == full ? n : 4.0});
             if (i != full) entries.push_back({std::min(i, full), std::max(i, full), -1});
         }
-        const auto p = deep_aml(0);
+        const Own p = deep_aml(0);
         ASSERT_EQ(set_up(p, as_smat(harness::from_entries(2, n, entries))), 1);
         EXPECT_EQ(hierarchy_of(p).levels[1]->A->nnz, 1u);
     }
 }
 
 TEST(Multigrid, RefusesToDivideByZero) {
-    const auto a = as_smat(harness::coupled_pairs(15, 15));
+    const Own a = as_smat(harness::coupled_pairs(15, 15));
     for (const Own<precon>& p : {deep_smaggr(), deep_aml()}) {
         EXPECT_THAT(log_of([&] { EXPECT_EQ(set_up(p, a), 0); }), HasSubstr("cannot divide"));
         EXPECT_EQ(hierarchy_of(p).nlevels, 0);
     }
-    const auto pairs = in_full(in_pairs(laplacian(20, 20)));
+    const Own pairs = in_full(in_pairs(laplacian(20, 20)));
     for (uint32_t i = 0; i < pairs->m; ++i)
         for (uint32_t k = pairs->ia[i]; k < pairs->ia[i + 1]; ++k)
             if (pairs->ja[k] / 2 == i / 2) pairs->a[k] = 8;
@@ -212,7 +212,7 @@ TEST(Multigrid, RefusesToDivideByZero) {
 }
 
 TEST(Multigrid, BoundsItsParameters) {
-    const auto a = Grid{41}.matrix();
+    const Own a = Grid{41}.matrix();
     for (const Own<precon>& p : {Own(precon_aml_create_param(9, 1, 0, 0, 0)),
                                  Own(precon_smaggr_create_param(1, 9, 0, 1, 1, 0.08, 0.5, 0.6))}) {
         ASSERT_EQ(set_up(p, a), 1);
@@ -250,7 +250,7 @@ Values relaxed(const Table& a, const std::vector<int32_t>& sizes, const Values& 
 }
 
 TEST(Blocks, AgreeWithDenseRelaxation) {
-    const auto a = Grid{.side = 7, .wind = 0.4}.matrix();
+    const Own a = Grid{.side = 7, .wind = 0.4}.matrix();
     const Values b = random_values(49), old_output = random_values(49, 2);
     const std::vector<int32_t> sizes{20, 0, 4, 25};
     for (const int relaxation : {ZEPH_RELAX_GS, ZEPH_RELAX_JAC, ZEPH_RELAX_SGS, ZEPH_RELAX_SOR}) {
@@ -270,7 +270,7 @@ TEST(Blocks, AgreeWithDenseRelaxation) {
 }
 
 TEST(Blocks, ReportBadParameters) {
-    const auto a = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
+    const Own a = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
     for (const std::vector<int32_t>& sizes : {std::vector<int32_t>{}, {2, 2}, {4, -1}, {1, 1, 1}})
         for (const Own<precon>& p : {Own(precon_blocklu_create_param(sizes.size(), sizes.data())),
                                      Own(precon_block_gs_create_param(sizes.size(), sizes.data(), 0, 1))})

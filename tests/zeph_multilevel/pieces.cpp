@@ -38,7 +38,7 @@ TEST(Splitting, GivesTheOrderAndTheCoarseSet) {
 }
 
 TEST(Interpolation, NormsAreThoseOfTheNegativeEntries) {
-    const auto a = matrix({{-3, 9, -1}, {2, 0, -2}, {1, 1, 1}});
+    const Own a = matrix({{-3, 9, -1}, {2, 0, -2}, {1, 1, 1}});
     EXPECT_EQ(values(Own(neg_row_inf_norms(a))), (Values{3, 2, 0}));
     EXPECT_EQ(values(Own(neg_col_inf_norms(a))), (Values{3, 0, 2}));
 }
@@ -46,10 +46,10 @@ TEST(Interpolation, NormsAreThoseOfTheNegativeEntries) {
 TEST(Interpolation, WeighsTheStrongCouplings) {
     // The rows: a weak coupling and a positive one for the diagonal; a strong positive one; none strong; d = 0; d =
     // 6e-17.
-    const auto ff =
+    const Own ff =
         matrix({{7, -1.5, 1, 0, 0}, {0, 4, 0, 0, 0}, {0, -8, 9, 0, 0}, {0, 0, 0, 0, 0}, {0.1, 0.2, 0, 0, -0.3}});
-    const auto fc = matrix({{-4, -2, -0.5}, {-2, 3, 0}, {-1, 0, 0}, {-1, 0, 0}, {-1, 0, 0}});
-    const auto norms = vector_of({4, 2, 8, 1, 1});
+    const Own fc = matrix({{-4, -2, -0.5}, {-2, 3, 0}, {-1, 0, 0}, {-1, 0, 0}, {-1, 0, 0}});
+    const Own norms = vector_of({4, 2, 8, 1, 1});
     const Own w = rs_standard_interpolation(ff, fc, norms, 0.25, 0.5);
     EXPECT_THAT(Integers(w->ia, w->ia + 6), ElementsAre(0, 2, 4, 4, 4, 4));
     EXPECT_THAT(Values(w->a, w->a + w->nnz), Near({2.0 / 3, 1.0 / 3, 0.5, 0}));
@@ -58,8 +58,8 @@ TEST(Interpolation, WeighsTheStrongCouplings) {
 }
 
 TEST(Interpolation, StrongBlocksShareTheRestOfTheRow) {
-    const auto ff = matrix({{2, 2, -1, 0}, {0, 4, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
-    const auto fc = matrix({{-3, 0, -1, 0, 0, 0}, {0, -3, 0, -1, -0.5, 0}, Values(6), Values(6)});
+    const Own ff = matrix({{2, 2, -1, 0}, {0, 4, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+    const Own fc = matrix({{-3, 0, -1, 0, 0, 0}, {0, -3, 0, -1, -0.5, 0}, Values(6), Values(6)});
     Table w;
     EXPECT_THAT(log_of([&] {
                     w = dense(Own(amg_block_interpolation(ff, fc, vector_of({3, 0}), 2, 0.25)));
@@ -92,11 +92,11 @@ TEST(Aggregation, Prolongations) {
     EXPECT_EQ(dense(Own(aml_build_tentative_block_prolong(2, 2, perm_of({1, 0}), 2))),
               (Table{{0, 0, 1, 0}, {0, 0, 0, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}}));
     const Own tentative = aml_build_tentative_prolong(3, 2, perm_of({0, 0, 1}));
-    const auto a = matrix({{2, -1, -0.1}, {-1, 2, -1}, {-0.1, -1, 2}});
+    const Own a = matrix({{2, -1, -0.1}, {-1, 2, -1}, {-0.1, -1, 2}});
     EXPECT_EQ(dense(Own(aml_build_aggregate_vmb_prolong(a, tentative, 0.1, 0.5))),
               (Table{{0.75, 0}, {0.75, 0.25}, {0.25, 0.5}}));
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto no_diagonal = matrix({{2, -1, 0}, {-1, 0, -1}, {0, -1, 2}});
+    const Own no_diagonal = matrix({{2, -1, 0}, {-1, 0, -1}, {0, -1, 2}});
     EXPECT_DEATH(aml_build_aggregate_vmb_prolong(no_diagonal, tentative, 0.1, 0.5), "j < A->ia\\[i\\+1\\]");
 }
 

@@ -1,3 +1,4 @@
+// Systems that are trivial, singular, or end a recurrence early: what the methods answer, and what they never claim.
 #include "support/systems.hpp"
 
 namespace zeph_test {
@@ -31,8 +32,8 @@ TEST(Breakdown, TrivialSystemsAreSolvedByAll) {
                 for (double eps : {1e-8, 0.0}) {
                     if (name == "QMR" && kind == std::string("DIAG")) continue;
                     SCOPED_TRACE(testing::Message() << name << ", " << kind << ", " << c.name << ", " << eps);
-                    const auto a = matrix(c.a);
-                    const auto p = preconditioner(kind, a);
+                    const Own a = matrix(c.a);
+                    const Own p = preconditioner(kind, a);
                     Outcome out;
                     output_of([&] { out = solve(name, a, c.b, {.p = p, .maxiter = 50, .eps = eps}, c.start); });
                     EXPECT_LE(out.relres, 1e-8);
@@ -77,8 +78,8 @@ TEST(Breakdown, EndsWithWhatIsKnown) {
 }
 
 TEST(Breakdown, SymmetricQmrTellsAVanishingRho) {
-    const auto a = matrix({{1, 2}, {2, -1}});
-    const auto p = preconditioner("DIAG", a);
+    const Own a = matrix({{1, 2}, {2, -1}});
+    const Own p = preconditioner("DIAG", a);
     Outcome out;
     EXPECT_THAT(log_of([&] {
                     out = solve("SQMR", a, {1, 1}, {.p = p});
@@ -112,8 +113,8 @@ TEST(Breakdown, NoMethodCallsAFailureASuccess) {
                 rows[j][i] = seed % 2 ? rows[i][j] : draw();
             }
         }
-        const auto a = matrix(rows);
-        const auto p = preconditioner(seed % 5 == 0 ? "DIAG" : "DUMMY", a);
+        const Own a = matrix(rows);
+        const Own p = preconditioner(seed % 5 == 0 ? "DIAG" : "DUMMY", a);
         for (const Method& method : all_methods()) {
             SCOPED_TRACE(testing::Message() << method.name << ", seed " << seed);
             expect_honest(solve(method.name, a, b, {.p = p, .maxiter = 40}));
@@ -122,8 +123,8 @@ TEST(Breakdown, NoMethodCallsAFailureASuccess) {
 }
 
 TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
-    const auto singular = matrix({{1, 0}, {0, 0}}), regular = Grid{3}.matrix();
-    const auto nothing = preconditioner("SAINV", regular);
+    const Own singular = matrix({{1, 0}, {0, 0}}), regular = Grid{3}.matrix();
+    const Own nothing = preconditioner("SAINV", regular);
     for (const Method& method : all_methods()) {
         SCOPED_TRACE(method.name);
         EXPECT_GT(solve(method.name, singular, {1, 1}).relres, 0.4);
@@ -136,9 +137,9 @@ TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
 
 // The exact factor of a chain with free ends makes x so large that b vanishes in the rounding errors of A x.
 TEST(Breakdown, AHugeSolutionIsNoSuccess) {
-    const auto chain = matrix({{1, -1, 0, 0}, {-1, 2, -1, 0}, {0, -1, 2, -1}, {0, 0, -1, 1}});
+    const Own chain = matrix({{1, -1, 0, 0}, {-1, 2, -1, 0}, {0, -1, 2, -1}, {0, 0, -1, 1}});
     smat_to_symmetric_structure(chain);
-    const auto p = preconditioner("LU", chain);
+    const Own p = preconditioner("LU", chain);
     for (const Method& method : all_methods()) {
         if (method.traits & Method::needs_transpose) continue;
         const Outcome out = solve(method.name, chain, {0, 0, 0, 1}, {.p = p});
@@ -148,8 +149,8 @@ TEST(Breakdown, AHugeSolutionIsNoSuccess) {
 }
 
 TEST(Breakdown, QmrRefusesAPreconditionerWithoutTranspose) {
-    const auto a = Grid{3}.matrix();
-    const auto p = preconditioner("DIAG", a);
+    const Own a = Grid{3}.matrix();
+    const Own p = preconditioner("DIAG", a);
     Outcome out;
     EXPECT_THAT(log_of([&] { out = solve("QMR", a, Values(9, 1), {.p = p}); }),
                 HasSubstr("ERROR: Preconditioner doesn't support transposed solution."));

@@ -1,3 +1,4 @@
+// How fast the methods converge, and to what.
 #include <omp.h>
 
 #include "support/systems.hpp"
@@ -18,7 +19,7 @@ TEST(Krylov, SolvesWithAndWithoutAPreconditionerFromAnyStart) {
                 if (grid.wind != 0 && method.traits & Method::symmetric_only) continue;
                 if (method.traits & Method::needs_transpose && (kind == "DIAG" || kind == "SOR")) continue;
                 SCOPED_TRACE(method.name + " " + kind + " " + system);
-                const auto a = grid.matrix();
+                const Own a = grid.matrix();
                 const auto p = kind.empty() ? nullptr : preconditioner(kind.c_str(), a);
                 Values start = random_values(grid.n(), 2);
                 for (Complex& value : start) value /= 100;
@@ -42,8 +43,8 @@ TEST(Krylov, TakesTheStepsOfTheTextbookMethods) {
                  {"GMRES", 100, 100, 350, 650}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method);
-        const auto a = Grid{c.side}.matrix();
-        const auto p = preconditioner("DIAG", a);
+        const Own a = Grid{c.side}.matrix();
+        const Own p = preconditioner("DIAG", a);
         const Outcome out = solve(c.method, a, random_values(a->m), {.p = p, .restart = c.restart});
         EXPECT_GE(out.count, c.least);
         EXPECT_LE(out.count, c.most);
@@ -62,8 +63,8 @@ Own<smat> with_far_entries(Own<smat> a) {
 TEST(Krylov, GivesTheSameBitsOnAnyNumberOfThreads) {
     const int most = omp_get_max_threads();
     for (int type : {SMAT_GENERAL, SMAT_SYMMETRIC, SMAT_COMPLEX_SYMMETRIC}) {
-        const auto a = with_far_entries(Grid{.side = 320, .imaginary = 0.3, .type = type}.matrix());
-        const auto p = preconditioner("DUMMY", a);
+        const Own a = with_far_entries(Grid{.side = 320, .imaginary = 0.3, .type = type}.matrix());
+        const Own p = preconditioner("DUMMY", a);
         const Values b = random_values(a->m, 1, a->is_complex);
         for (const Method& method : all_methods()) {
             if (a->is_complex && method.name != "SQMR") continue;
@@ -88,8 +89,8 @@ TEST(Krylov, SolvesIndefiniteAndComplexSymmetricSystems) {
     for (const char* method : {"SQMR", "tarn", "right", "operator", "SYMMLQ", "MINRES", "QMR"})
         EXPECT_LT(solve(method, indefinite.matrix(), random_values(225)).true_relres, 1e-6) << method;
 
-    const auto a = Grid{.side = 15, .shift = 0.5, .imaginary = 0.3, .type = SMAT_COMPLEX_SYMMETRIC}.matrix();
-    const auto p = preconditioner("DIAG", a);
+    const Own a = Grid{.side = 15, .shift = 0.5, .imaginary = 0.3, .type = SMAT_COMPLEX_SYMMETRIC}.matrix();
+    const Own p = preconditioner("DIAG", a);
     const Values b = random_values(225, 1, true);
     for (const char* method : {"SQMR", "tarn"}) {
         const Outcome out = solve(method, a, b, {.p = p});
@@ -102,7 +103,7 @@ TEST(Krylov, SolvesIndefiniteAndComplexSymmetricSystems) {
 
 // The Ritz values come in conjugate pairs here.
 TEST(Krylov, DeflationBeatsPlainRestartsOnAnUnsymmetricMatrix) {
-    const auto a = Grid{.side = 50, .wind = 0.1}.matrix();
+    const Own a = Grid{.side = 50, .wind = 0.1}.matrix();
     const Values b = random_values(a->m);
     for (int restart : {10, 30}) {
         const Outcome deflated = solve("GMRESDR", a, b, {.eps = 1e-12, .restart = restart});
@@ -114,7 +115,7 @@ TEST(Krylov, DeflationBeatsPlainRestartsOnAnUnsymmetricMatrix) {
 }
 
 TEST(Krylov, EndsAfterAsManyStepsAsTheOrder) {
-    const auto a = matrix({{4, 1, 0, 0}, {1, 3, 1, 0}, {0, 1, 2, 1}, {0, 0, 1, 5}});
+    const Own a = matrix({{4, 1, 0, 0}, {1, 3, 1, 0}, {0, 1, 2, 1}, {0, 0, 1, 5}});
     for (const Method& method : all_methods()) {
         const Outcome out = solve(method.name, a, {1, 2, 3, 4});
         EXPECT_EQ(out.count, method.name == "SYMMLQ" ? 3 : 4) << method.name;
@@ -135,21 +136,21 @@ TEST(Lanczos, DividesByTheSolutionButIsNotMisledByItsSize) {
 }
 
 TEST(Lanczos, SolvesAShiftedSystem) {
-    const auto b = vector_of(random_values(100)), x = vector_of(Values(100, 7));
+    const Own b = vector_of(random_values(100)), x = vector_of(Values(100, 7));
     solve_symmlq_shift(Grid{10}.matrix(), x, b, nullptr, 200, nullptr, 1e-10, 1.3);
     EXPECT_LT(relative_residual(Grid{.side = 10, .shift = 1.3}.matrix(), x, b), 1e-8);
 }
 
 TEST(GaussSeidel, SweepsInOrder) {
-    const auto a = matrix({{2, 1, 0}, {1, 2, 1}, {0, 1, 2}});
-    const auto b = vector_of({2, 3, 4}), x = vector_of({0, 0, 0});
+    const Own a = matrix({{2, 1, 0}, {1, 2, 1}, {0, 1, 2}});
+    const Own b = vector_of({2, 3, 4}), x = vector_of({0, 0, 0});
     gs_iter_from_to(a, x, b, 1, 2);
     EXPECT_THAT(values(x), Near({0, 1.5, 0}));
     gs_iter(a, x, b);
     EXPECT_THAT(values(x), Near({0.25, 1.375, 1.3125}));
 
     const auto after_both_sweeps = [](int type) {
-        const auto y = vector_of(random_values(25, 2));
+        const Own y = vector_of(random_values(25, 2));
         sgs_iter(Grid{.side = 5, .type = type}.matrix(), y, vector_of(random_values(25)));
         return values(y);
     };

@@ -1,3 +1,4 @@
+// LSQR, also on a part of a matrix.
 #include "support/systems.hpp"
 
 namespace zeph_test {
@@ -9,7 +10,7 @@ protected:
     ~LeastSquares() override { lsqr_free(param, output); }
 
     Values minimise(const smat* a, const Values& b, bool transposed = false) {
-        const auto x = vector_of(Values(transposed ? a->m : a->n, 9));
+        const Own x = vector_of(Values(transposed ? a->m : a->n, 9));
         lsqr(a, transposed, x, vector_of(b), param, output);
         return values(x);
     }
@@ -20,7 +21,7 @@ protected:
 };
 
 TEST_F(LeastSquares, FindsTheMinimumAndEstimatesItsNorms) {
-    const auto wanted = vector_of({0});
+    const Own wanted = vector_of({0});
     output->var = wanted;
     EXPECT_THAT(minimise(tall, {1, 2, 4}), Near({4. / 3, 7. / 3}));
     EXPECT_EQ(output->istop, 2);
@@ -38,7 +39,7 @@ TEST_F(LeastSquares, FindsTheMinimumAndEstimatesItsNorms) {
 }
 
 TEST_F(LeastSquares, TellsWhyItStopped) {
-    const auto a = Grid{.side = 6, .wind = 0.3}.matrix();
+    const Own a = Grid{.side = 6, .wind = 0.3}.matrix();
     const Values b = random_values(36);
     const struct {
         double tolerance, conlim;
@@ -67,7 +68,7 @@ TEST_F(LeastSquares, PrintsItsReport) {
 }
 
 TEST_F(LeastSquares, WorksOnASubMatrixInPlace) {
-    const auto a = matrix({{5, 1, 5, 1}, {5, 5, 5, 5}, {5, 0, 5, 1}, {0, 1, 5, 0}});
+    const Own a = matrix({{5, 1, 5, 1}, {5, 5, 5, 5}, {5, 0, 5, 1}, {0, 1, 5, 0}});
     const Own rs = rs_info_new(4);
     rs->row_lst->n = 3;
     std::ranges::copy(std::array{3, 2, 0}, rs->row_lst->p);
@@ -77,7 +78,7 @@ TEST_F(LeastSquares, WorksOnASubMatrixInPlace) {
     }
     rs->first_col = 1;
 
-    const auto b = vector_of({1, 2, 4}), x = vector_of({1, 10});
+    const Own b = vector_of({1, 2, 4}), x = vector_of({1, 10});
     EXPECT_EQ(values(Own(smat_gemv_rs(a, x, nullptr, rs, 2, 0))), (Values{2, 20, 22}));
     EXPECT_EQ(values(smat_gemv_trans_rs(a, b, x, rs, 2, -1)), (Values{9, 2}));
     lsqr_rs(a, 0, x, b, param, output, rs);

@@ -1,3 +1,4 @@
+// The table of preconditioners, and its simple kinds.
 #include "support/systems.hpp"
 
 namespace zeph_test {
@@ -22,30 +23,30 @@ TEST(Preconditioner, FourteenKindsHaveNoTransposedApply) {
 }
 
 TEST(Preconditioner, DiagonalInvertsWhatIsThereAndFollowsASecondSetup) {
-    const auto first = Grid{2}.matrix(), second = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, -4}});
-    const auto p = preconditioner("DIAG", first);
+    const Own first = Grid{2}.matrix(), second = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, -4}});
+    const Own p = preconditioner("DIAG", first);
     ASSERT_TRUE(precon_setup(p, second));
     EXPECT_EQ(applied(p, {1, 3, 1}), (Values{0.5, 3, -0.25}));
     EXPECT_EQ(values(static_cast<vec*>(p->M)), (Values{0.5, 1, -0.25}));
 
-    const auto imaginary = Grid{.side = 1, .shift = 4, .imaginary = 2, .type = SMAT_COMPLEX_GENERAL}.matrix();
+    const Own imaginary = Grid{.side = 1, .shift = 4, .imaginary = 2, .type = SMAT_COMPLEX_GENERAL}.matrix();
     ASSERT_TRUE(precon_setup(p, imaginary));
     EXPECT_THAT(applied(p, {1. + 4i}, true), Near({2. - 0.5i}));
 }
 
 TEST(Preconditioner, TheInverseDiagonalIsAVectorLikeAnyOther) {
-    const auto a = matrix({{2}});
-    const auto p = preconditioner("DIAG", a);
+    const Own a = matrix({{2}});
+    const Own p = preconditioner("DIAG", a);
     vec_free(static_cast<vec*>(p->M));
     p->M = vec_set(vec_new(1), 3);
     EXPECT_EQ(applied(p, {2}), (Values{6}));
 }
 
 TEST(Preconditioner, RelaxationStartsFromItsOutputUnlessThatIsTheInput) {
-    const auto a = matrix({{2, 1}, {1, 0}});
+    const Own a = matrix({{2, 1}, {1, 0}});
     const Own p = precon_sor_create_param(1, 0.5);
     precon_setup(p, a);
-    const auto b = vector_of({4, 2}), out = vector_of({0, 8});
+    const Own b = vector_of({4, 2}), out = vector_of({0, 8});
     EXPECT_EQ(applied(p, {4, 2}), (Values{1.5, 0}));
     precon_solve(out, p, b);
     EXPECT_EQ(values(out), (Values{0, 2}));
@@ -55,7 +56,7 @@ TEST(Preconditioner, RelaxationStartsFromItsOutputUnlessThatIsTheInput) {
 
 TEST(Preconditioner, RelaxationIsTheSameForBothStorages) {
     const auto relaxed = [](int type) {
-        const auto a = Grid{.side = 5, .type = type}.matrix();
+        const Own a = Grid{.side = 5, .type = type}.matrix();
         const Own p = precon_sor_create_param(3, 1.4);
         precon_setup(p, a);
         return applied(p, random_values(25));
@@ -73,8 +74,8 @@ TEST(Preconditioner, TheIdentityCopiesEitherKindBothWays) {
 }
 
 TEST(Preconditioner, WhatIsNotAvailableSaysSo) {
-    const auto a = Grid{2}.matrix();
-    const auto b = vector_of(Values(4, 1));
+    const Own a = Grid{2}.matrix();
+    const Own b = vector_of(Values(4, 1));
     const Own diagonal = precon_diag_create();
     EXPECT_THAT(log_of([&] { preconditioner("BAINV", a); }), HasSubstr("ERROR: BAINV is not available!"));
     EXPECT_DEATH(precon_solve_trans(nullptr, diagonal, b), "doesn't support transposed solution");

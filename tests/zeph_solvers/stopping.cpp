@@ -1,3 +1,4 @@
+// When the methods stop, what they report then, and the solver object around them.
 #include "support/systems.hpp"
 
 namespace zeph_test {
@@ -13,7 +14,7 @@ TEST(Stopping, CountsAtTheStepLimit) {
     } cases[] = {{"PCG", 5, 1},   {"PCG2", 5, 0},     {"BICGSTAB", 6, 1}, {"QMR", 6, 1},
                  {"GMRES", 5, 1}, {"GMRESDR", 5, 1},  {"SQMR", 6, 0},     {"tarn", 5, 1},
                  {"right", 6, 1}, {"operator", 6, 1}, {"SYMMLQ", 5, 0},   {"MINRES", 5, 1}};
-    const auto a = grid.matrix();
+    const Own a = grid.matrix();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method);
         EXPECT_EQ(solve(c.method, a, b, {.maxiter = 5}).count, c.after_five);
@@ -25,8 +26,8 @@ TEST(Stopping, CountsAtTheStepLimit) {
 }
 
 TEST(Stopping, EachCriterionHasItsYardstick) {
-    const auto a = grid.matrix();
-    const auto rhs = vector_of(b);
+    const Own a = grid.matrix();
+    const Own rhs = vector_of(b);
     const Values start = solve("PCG", a, b, {.eps = 1e-2}).x;
     const double b_norm = vec_euclid_norm(rhs), first = relative_residual(a, vector_of(start), rhs);
     const double bounds[] = {1e-5, 1e-5 / b_norm, 1e-5 * first};
@@ -42,7 +43,7 @@ TEST(Stopping, EachCriterionHasItsYardstick) {
 }
 
 TEST(Stopping, SymmetricQmrTellsTheLastStepFromTheLimit) {
-    const auto a = grid.matrix();
+    const Own a = grid.matrix();
     const int needed = solve("SQMR", a, b).count;
     EXPECT_EQ(solve("SQMR", a, b, {.maxiter = needed}).status, 0);
     EXPECT_EQ(solve("SQMR", a, b, {.maxiter = needed - 1}).status, SQMR_STEP_LIMIT);
@@ -50,7 +51,7 @@ TEST(Stopping, SymmetricQmrTellsTheLastStepFromTheLimit) {
 }
 
 TEST(Stopping, SymmetricQmrDropsABadStartAndTriesThePreconditioner) {
-    const auto a = grid.matrix(), diagonal = matrix({{2, 0}, {0, 4}});
+    const Own a = grid.matrix(), diagonal = matrix({{2, 0}, {0, 4}});
     EXPECT_EQ(solve("SQMR", a, b, {}, Values(grid.n(), 100)).x, solve("SQMR", a, b).x);
     const Outcome out = solve("SQMR", diagonal, {2, 2}, {.p = preconditioner("DIAG", diagonal)});
     EXPECT_EQ(out.count, 0);
@@ -67,7 +68,7 @@ TEST(Stopping, StagnationEndsOnlyARunThatStagnates) {
     EXPECT_EQ(solve("GMRES", matrix(shift), shift[1], {.patience = 5}).count, 6);
     EXPECT_EQ(solve("GMRES", matrix(shift), shift[1], {.patience = 6}).count, 30);
 
-    const auto indefinite = Grid{.side = 20, .shift = 1.7}.matrix();
+    const Own indefinite = Grid{.side = 20, .shift = 1.7}.matrix();
     const Outcome symmetric = solve("SQMR", indefinite, b, {.patience = 3});
     EXPECT_EQ(symmetric.status, SQMR_STAGNATION);
     EXPECT_GE(symmetric.count, 26);
@@ -90,8 +91,8 @@ Own<smat> badly_scaled_grid(double factor) {
 
 TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
     for (const auto& [factor, eps] : {std::pair{10., 0.1}, {1e4, 1e-4}, {1e3, 1e-8}, {1e4, 1e-8}}) {
-        const auto a = badly_scaled_grid(factor);
-        const auto p = preconditioner("DIAG", a);
+        const Own a = badly_scaled_grid(factor);
+        const Own p = preconditioner("DIAG", a);
         const double b_norm = 30, largest = std::min(100 * eps, std::sqrt(eps));
         for (const Method& method : all_methods())
             for (int criterion : {0, 1, 2}) {
@@ -109,9 +110,9 @@ TEST(Stopping, AFalseClaimIsFollowedByMoreSteps) {
 }
 
 TEST(Stopping, ARunThatGoesOnMeetsTheToleranceItselfOrLeavesNoSignOfSuccess) {
-    const auto a = badly_scaled_grid(1e4);
-    const auto p = preconditioner("DIAG", a);
-    const auto ones = vector_of(Values(a->m, 1));
+    const Own a = badly_scaled_grid(1e4);
+    const Own p = preconditioner("DIAG", a);
+    const Own ones = vector_of(Values(a->m, 1));
     for (const char* method : {"GMRES", "MINRES", "SYMMLQ"})
         for (double eps : {1e-3, 1e-4, 1e-5, 1e-6, 1e-7, 1e-8, 1e-14}) {
             SCOPED_TRACE(testing::Message() << method << ", eps " << eps);
@@ -127,8 +128,8 @@ TEST(Stopping, ARunThatGoesOnMeetsTheToleranceItselfOrLeavesNoSignOfSuccess) {
 }
 
 TEST(Stopping, ARunThatEndsShortSaysSo) {
-    const auto a = badly_scaled_grid(1e4);
-    const auto p = preconditioner("DIAG", a);
+    const Own a = badly_scaled_grid(1e4);
+    const Own p = preconditioner("DIAG", a);
     const struct {
         const char* method;
         int maxiter;
@@ -151,7 +152,7 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
 
 // GMRES measures inv(M) r, in which the second equation counts little.
 TEST(Stopping, AModerateMissInTheTrueNormCostsNoSteps) {
-    const auto a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 100}});
+    const Own a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 100}});
     const Outcome out = solve("GMRES", a, {1, 0.05}, {.p = preconditioner("DIAG", m), .eps = 0.01});
     EXPECT_NEAR(out.true_relres, 0.05, 1e-3);
     EXPECT_EQ(out.count, 1);
@@ -159,7 +160,7 @@ TEST(Stopping, AModerateMissInTheTrueNormCostsNoSteps) {
 
 // GMRES measures inv(M) r, in which the second equation vanishes.
 TEST(Stopping, AnEstimateFarBelowTheTruthIsNotReported) {
-    const auto a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 1e12}});
+    const Own a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 1e12}});
     const Outcome out = solve("GMRES", a, {1, 1e-3}, {.p = preconditioner("DIAG", m), .eps = 1e-4});
     EXPECT_NEAR(out.true_relres, 1e-3, 1e-6);
     EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
@@ -211,8 +212,8 @@ TEST(Stopping, TheHookReplacesTheCriterion) {
 }
 
 TEST(SolverObject, RunsEachMethodOfTheTable) {
-    const auto a = Grid{4}.matrix();
-    const auto rhs = vector_of(random_values(16));
+    const Own a = Grid{4}.matrix();
+    const Own rhs = vector_of(random_values(16));
     const Own s = solver_new("gmres");
     EXPECT_EQ(s->method, &methods[7]);
     EXPECT_EQ(solver_set_method_by_name(s, "CG"), 0);
@@ -227,7 +228,7 @@ TEST(SolverObject, RunsEachMethodOfTheTable) {
          {"GS", "BICGSTAB", "QMR", "SQMR", "QMRPACK", "PCG", "PCG2", "GMRES", "GMRESDR", "SYMMLQ", "MINRES"}) {
         SCOPED_TRACE(name);
         EXPECT_EQ(solver_set_method_by_name(s, name), ++number);
-        const auto x = vector_of(Values(16));
+        const Own x = vector_of(Values(16));
         if (s->solve == solve_qmrpack) {
             EXPECT_EXIT(solver_solve(s, a, x, rhs), testing::ExitedWithCode(1), "");
             continue;
@@ -245,8 +246,8 @@ TEST(SolverObject, RunsEachMethodOfTheTable) {
 TEST(SolverObject, FallsBackAndChecksLengths) {
     EXPECT_THAT(log_of([] { EXPECT_EQ(Own(solver_new("CG"))->solve, solve_bicgstab); }),
                 HasSubstr("ERROR: Solver `CG' unknown, using BICGSTAB!"));
-    const auto a = Grid{2}.matrix();
-    const auto four = vector_of(Values(4)), three = vector_of(Values(3));
+    const Own a = Grid{2}.matrix();
+    const Own four = vector_of(Values(4)), three = vector_of(Values(3));
     EXPECT_DEATH(solve_gmres(a, three, four, nullptr, 9, nullptr, 1e-8), "A->m == x->n");
     EXPECT_DEATH(solve_minres(a, four, three, nullptr, 9, nullptr, 1e-8), "A->m == b->n");
 }
