@@ -28,10 +28,11 @@ void measure(const Method& method, const Problem& problem, const std::vector<int
     vec b_record{uint32_t(problem.n), b.data(), 0, 0}, x_record{uint32_t(problem.n), x.data(), 0, 0};
     const ZephSystem system(problem);
     smat* a = system.a();
-    solver* s = solver_new(method.name);
+    const Own p = precon_new_by_name(method.preconditioner);
+    precon_setup(p, a);
+    const Own s = solver_new(method.name);
     solver_set_maxiter(s, steps);
-    solver_set_precon(s, precon_new_by_name(method.preconditioner));
-    precon_setup(s->precon, a);
+    solver_set_precon(s, p);
 
     std::printf("%-9s %-6s %-8s", method.name, method.preconditioner, a->sym ? "triangle" : "general");
     for (int count : threads) {
@@ -44,8 +45,6 @@ void measure(const Method& method, const Problem& problem, const std::vector<int
     }
     std::printf(" %6d %9.1e %9.1e\n", s->iters, s->relres, relative_residual(problem, x, b));
     std::fflush(stdout);
-    precon_free(s->precon, -1);
-    solver_free(s);
 }
 
 }  // namespace

@@ -149,19 +149,18 @@ double product_time(const ZephSystem& system, double seconds) {
 
 // It is part of the setup of the kinds that order the matrix themselves.
 void measure_dissection(const ZephSystem& system, double unit, double seconds) {
-    perm* order = perm_new(system.a()->n);
+    const Own order = perm_new(system.a()->n);
     const double time = best_time(seconds / 2, [&] { smat_reordering_metis(system.a(), order); });
     std::printf("%-26s %7d %9.1f\n", "DISSECTION alone", omp_get_max_threads(), time / unit);
-    perm_free(order);
 }
 
 void measure(const Candidate& candidate, const ZephSystem& system, bool definite, double unit, double seconds) {
     const char* method = !definite && candidate.method == std::string("PCG") ? "SQMR" : candidate.method;
     std::printf("%-16s %-9s %7d", candidate.name, method, omp_get_max_threads());
-    precon* p = nullptr;
+    Own<precon> p;
     bool succeeded = false;
     const double setup = best_time(seconds / 2, [&] {
-        precon_free(p, -1);
+        p.reset();
         p = candidate.create ? candidate.create() : candidate.create_for(*system.a());
         succeeded = set_up_silently(p, system.a());
     });
@@ -181,7 +180,6 @@ void measure(const Candidate& candidate, const ZephSystem& system, bool definite
         std::puts("   the setup fails");
     }
     std::fflush(stdout);
-    precon_free(p, -1);
 }
 
 }  // namespace

@@ -4,9 +4,9 @@
 #include <climits>
 #include <filesystem>
 #include <numeric>
-#include <random>
 
 #include "inverse/reference.hpp"
+#include "support/dice.hpp"
 
 namespace {
 
@@ -29,10 +29,10 @@ double inverse_defect(const Problem& matrix, const Problem& inverse) {
     return worst;
 }
 
-class Walk {
+class Walk : Dice {
 public:
     explicit Walk(unsigned seed)
-        : random_(seed),
+        : Dice(seed),
           grid_(grid(all_types[below(9)], among({1, 2, 5, 14}), among({1, 3, 15}))),
           solver_(grid_, 3),
           n_(grid_.n) {
@@ -60,8 +60,6 @@ private:
         bool perturbed = false;  // the factor may be that of a nearby matrix
     };
 
-    int below(int limit) { return int(random_() % limit); }
-    int among(std::initializer_list<int> values) { return values.begin()[below(int(values.size()))]; }
     Known& known() { return known_[solver_.matrix_number]; }
 
     void change_settings() {
@@ -232,7 +230,6 @@ private:
         EXPECT_EQ(blocks[column_starts[n_] - 2], diagonal[n_ - 1]);
     }
 
-    std::mt19937 random_;
     const Problem grid_;
     Solver solver_;
     const int n_;
@@ -242,8 +239,7 @@ private:
 };
 
 TEST(AnySequence, OfCallsEndsInAnErrorOrTheSolution) {
-    const char* wanted = std::getenv("VELDRIS_TEST_SEEDS");
-    for (int seed = 0, seeds = wanted ? std::atoi(wanted) : 300; seed < seeds && !HasFailure(); ++seed) {
+    for (int seed = 0, seeds = seeds_or(300); seed < seeds && !HasFailure(); ++seed) {
         SCOPED_TRACE(testing::Message() << "seed " << seed);
         Walk walk(seed);
         for (int step = 0; step < 30 && !HasFailure(); ++step) walk.step();
