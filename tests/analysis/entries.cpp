@@ -1,10 +1,10 @@
 // The matchings that are exported apart from the main entry.
 #include <veldris/matching.h>
 
-#include <atomic>
 #include <cfloat>
 
 #include "matrices.hpp"
+#include "support/failing_allocation.hpp"
 
 namespace {
 
@@ -50,8 +50,6 @@ struct Sparse {
     }
     int rows() const { return int(record.m); }
 };
-
-std::atomic<int64_t> allocations_before_failure{-1};
 
 perm as_perm(Indices& indices) { return {uint32_t(indices.size()), indices.data()}; }
 
@@ -468,10 +466,3 @@ TEST(LackOfMemory, IsAResultWhereverItComes) {
 }
 
 }  // namespace
-
-// The library's work arrays come from here.
-void* operator new(size_t bytes, const std::nothrow_t&) noexcept try {
-    return allocations_before_failure-- == 0 ? nullptr : operator new(bytes);
-} catch (const std::bad_alloc&) {
-    return nullptr;
-}

@@ -4,11 +4,11 @@
 #include <veldris/dissection.h>
 #include <veldris/ordering.h>
 
-#include <atomic>
 #include <bit>
 #include <thread>
 
 #include "solver.hpp"
+#include "support/failing_allocation.hpp"
 #include "support/graphs.hpp"
 
 using namespace graphs;
@@ -19,8 +19,6 @@ using testing::Ge;
 using testing::Le;
 
 namespace {
-
-std::atomic<int64_t> allocations_before_failure{-1};  // negative: none fails
 
 struct Choices {
     int threads = 1, base = 0;
@@ -314,10 +312,3 @@ TEST(Dissection, IsExportedInAllSpellings) {
 }
 
 }  // namespace
-
-// The library's arrays come from here, and nothing of the test's own.
-void* operator new(size_t bytes, const std::nothrow_t&) noexcept try {
-    return allocations_before_failure-- == 0 ? nullptr : operator new(bytes);
-} catch (const std::bad_alloc&) {
-    return nullptr;
-}

@@ -4,15 +4,7 @@
 #include <csignal>
 
 #include "matrices.hpp"
-
-namespace {
-bool refuse_memory = false;
-}
-
-// The direct solver's algorithms ask for their arrays here.
-void* operator new(size_t bytes, const std::nothrow_t&) noexcept {
-    return refuse_memory ? nullptr : ::operator new(bytes);
-}
+#include "support/failing_allocation.hpp"
 
 namespace zeph_test {
 namespace {
@@ -22,7 +14,7 @@ using testing::ExitedWithCode;
 // A death test reads standard error only.
 void run_without_memory(const std::function<void()>& call) {
     dup2(STDERR_FILENO, STDOUT_FILENO);
-    refuse_memory = true;
+    allocations_before_failure = 0;
     call();
 }
 
