@@ -4,26 +4,18 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <array>
-#include <cmath>
-#include <complex>
 #include <functional>
-#include <random>
 #include <string>
-#include <vector>
 
 #include "support/output.hpp"
+#include "support/tables.hpp"
 #include "zeph_system.hpp"
 
 namespace zeph_test {
 
-using Complex = std::complex<double>;
-using Values = std::vector<Complex>;
-using Table = std::vector<Values>;  // a dense matrix by rows
 using Integers = std::vector<int32_t>;
 using Indices = std::vector<uint32_t>;
 using harness::Own;
-using namespace std::complex_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -112,115 +104,8 @@ inline Table dense(const smat* a) {
     return table;
 }
 
-inline Table tabulate(size_t m, size_t n, const std::function<Complex(size_t, size_t)>& entry) {
-    Table table(m, Values(n));
-    for (size_t i = 0; i < m; ++i)
-        for (size_t j = 0; j < n; ++j) table[i][j] = entry(i, j);
-    return table;
-}
-
-inline Table transposed(const Table& a) {
-    return tabulate(a[0].size(), a.size(), [&](size_t i, size_t j) { return a[j][i]; });
-}
-
-inline Values times(const Table& a, const Values& x) {
-    Values y(a.size());
-    for (size_t i = 0; i < a.size(); ++i)
-        for (size_t j = 0; j < x.size(); ++j) y[i] += a[i][j] * x[j];
-    return y;
-}
-
 inline Values times(const smat* a, const Values& x) {
     return values(Own(smat_vecmul(nullptr, a, vector_of(x, a->is_complex))));
-}
-
-inline Table times(const Table& a, const Table& b) {
-    Table c;
-    for (const Values& row : a) c.push_back(times(transposed(b), row));
-    return c;
-}
-
-// alpha x + beta y
-inline Values combined(Complex alpha, Values x, Complex beta, const Values& y) {
-    for (size_t i = 0; i < x.size(); ++i) x[i] = alpha * x[i] + beta * y[i];
-    return x;
-}
-
-// The largest difference; infinite for NaN or another shape.
-inline double distance(Complex a, Complex b) { return std::isnan(std::abs(a - b)) ? INFINITY : std::abs(a - b); }
-template <class T>
-double distance(const std::vector<T>& a, const std::vector<T>& b) {
-    double largest = a.size() == b.size() ? 0 : INFINITY;
-    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) largest = std::max(largest, distance(a[i], b[i]));
-    return largest;
-}
-
-MATCHER_P2(IsWithin, tolerance, expected,
-           "is within " + testing::PrintToString(tolerance) + " of " + testing::PrintToString(expected)) {
-    return zeph_test::distance(arg, expected) <= tolerance;
-}
-// A vector may be written as Near({1, 2}).
-template <class Expected = Values>
-auto Near(const Expected& expected, double tolerance = 1e-13) {
-    return IsWithin(tolerance, expected);
-}
-
-class Random {
-public:
-    explicit Random(unsigned seed) : engine_(seed) {}
-
-    Values vector(size_t n, bool complex = false) {
-        std::uniform_real_distribution<double> draw(-1, 1);
-        Values v(n);
-        for (Complex& x : v) x = {draw(engine_), complex ? draw(engine_) : 0};
-        return v;
-    }
-
-    // A third of the entries, so many rows lack their diagonal; row 1 is empty.
-    Table table(size_t m, size_t n, int type) {
-        Table t =
-            tabulate(m, n, [&](size_t i, size_t) { return i != 1 && engine_() % 3 == 0 ? vector(1, type & 2)[0] : 0; });
-        if (type & SMAT_SYMMETRIC)
-            t = tabulate(m, n, [&](size_t i, size_t j) { return t[std::min(i, j)][std::max(i, j)]; });
-        return t;
-    }
-
-    Integers permutation(size_t n) {
-        Integers p(n);
-        for (size_t i = 0; i < n; ++i) p[i] = int32_t(i);
-        std::ranges::shuffle(p, engine_);
-        return p;
-    }
-
-private:
-    std::mt19937 engine_;
-};
-
-inline Values random_values(size_t n, unsigned seed = 1, bool complex = false) {
-    return Random(seed).vector(n, complex);
-}
-
-// A random matrix, the same as a table, and the generator for more.
-struct Sample {
-    int type;
-    Random& random;
-    Table table;
-    Own<smat> a;
-};
-
-// check(sample) for several shapes in each of the types.
-inline void for_each_sample(const std::function<void(Sample&)>& check, std::vector<int> types = {0, 1, 2, 3}) {
-    const std::pair<size_t, size_t> shapes[] = {{1, 1}, {12, 12}, {6, 18}, {18, 6}, {150, 150}};
-    unsigned seed = 0;
-    for (int type : types)
-        for (auto [m, n] : shapes) {
-            if (type & SMAT_SYMMETRIC && m != n) continue;
-            SCOPED_TRACE(testing::Message() << "type " << type << ", " << m << " x " << n << ", seed " << ++seed);
-            Random random(seed);
-            const Table table = random.table(m, n, type);
-            Sample sample{type, random, table, matrix(table, type)};
-            check(sample);
-        }
 }
 
 // What the call adds to the log, without the prefix of each line.
@@ -244,9 +129,5 @@ struct Written {
     std::function<void()> call;
     std::string text;
 };
-
-inline std::string repeated(const std::string& text, int times) {
-    return times > 0 ? text + repeated(text, times - 1) : "";
-}
 
 }  // namespace zeph_test

@@ -1,7 +1,7 @@
 // The triple of factors, the sorts, and the estimates of a factor's inverse.
 #include <numeric>
 
-#include "support/records.hpp"
+#include "samples.hpp"
 
 namespace zeph_test {
 namespace {
@@ -33,7 +33,7 @@ TEST(Triple, SplitsAndJoins) {
 TEST(Triple, SolvesWithEachProductOfItsMembers) {
     Random random(1);
     const size_t n = 9;
-    const Table a = triangles(random.table(n, n, SMAT_GENERAL), 1, 1, 1, 3);
+    const Table a = triangles(random_table(random, n, n, SMAT_GENERAL), 1, 1, 1, 3);
     const Table unit = triangles(a, 1, 0, 0, 1), lower = triangles(a, 1, 1, 0), d = triangles(a, 0, 1, 0);
     const Table inverse_d = tabulate(n, n, [&](size_t i, size_t j) { return i == j ? 1.0 / a[i][i] : 0; });
     const std::pair<decltype(&ldu_fw_bw_solve_ldu), Table> cases[] = {
@@ -55,7 +55,7 @@ TEST(Triple, SolvesWithEachProductOfItsMembers) {
 TEST(Sorting, RowsKeepTheOrderOfRepeatedColumns) {
     for (uint32_t n : {0, 1, 39, 40, 300})
         for (auto sort : {sort_row_qs, sort_row_insert, sort_row_bubble}) {
-            Integers keys = Random(n).permutation(n);
+            Integers keys = Random(n).shuffle(n);
             const Own a = smat_new_nnz(1, n, n, SMAT_COMPLEX_GENERAL);
             a->ia[1] = n;
             for (uint32_t k = 0; k < n; ++k) {

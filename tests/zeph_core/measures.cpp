@@ -1,7 +1,7 @@
 // What is read off a sparse matrix: entries, norms, counts, and the findings of the checks.
 #include <cfloat>
 
-#include "support/records.hpp"
+#include "samples.hpp"
 
 namespace zeph_test {
 namespace {

@@ -44,6 +44,8 @@ TEST(Log, FallsBackToStandardError) {
     fs::current_path(home);
 }
 
+std::string repeated(const std::string& text, int times) { return times > 0 ? text + repeated(text, times - 1) : ""; }
+
 TEST(Log, VectorsAndResiduals) {
     const std::string one = "     1.00000000 \n", head = "Inf_Norm of Vector 1.000000e+00\n(\n", tail = ")\n \n";
     const Written cases[] = {

@@ -1,7 +1,7 @@
 // Products and sums of sparse and block matrices, against dense ones.
 #include <omp.h>
 
-#include "support/records.hpp"
+#include "samples.hpp"
 
 extern "C" int multiply_from_c(double y[2]);
 
@@ -105,7 +105,8 @@ TEST(Product, AResidualIsSummedInTwiceThePrecision) {
 
 TEST(Product, OfMatrices) {
     const auto check = [](Sample& s) {
-        const Table b = s.random.table(s.a->n, 7, s.type), c = s.random.table(7, 5, s.type), ab = times(s.table, b);
+        const Table b = random_table(s.random, s.a->n, 7, s.type), c = random_table(s.random, 7, 5, s.type),
+                    ab = times(s.table, b);
         EXPECT_THAT(dense(Own(smat_matmul(s.a, matrix(b, s.type)))), Near(ab));
         EXPECT_THAT(dense(Own(smat_matmul3(s.a, matrix(b, s.type), matrix(c, s.type)))), Near(times(ab, c)));
         EXPECT_THAT(dense(Own(smat_matmul3_ABCt(s.a, matrix(b, s.type), matrix(transposed(c), s.type)))),
@@ -146,7 +147,7 @@ TEST(Sum, OfOperandsInAnyStorage) {
     for_each_sample([](Sample& s) {
         for (int type : {s.type, s.type ^ SMAT_SYMMETRIC}) {
             if (type != s.type && s.a->m != s.a->n) continue;
-            const Table other = s.random.table(s.a->m, s.a->n, type);
+            const Table other = random_table(s.random, s.a->m, s.a->n, type);
             const auto expected = [&](double sign) {
                 return tabulate(s.a->m, s.a->n, [&](size_t i, size_t j) { return s.table[i][j] + sign * other[i][j]; });
             };

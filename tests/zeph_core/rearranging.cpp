@@ -1,5 +1,5 @@
 // Copies of a sparse matrix in another storage or order, its blocks, and the way back.
-#include "support/records.hpp"
+#include "samples.hpp"
 #include "zeph_system.hpp"
 
 namespace zeph_test {
@@ -92,7 +92,7 @@ TEST(ThereAndBack, IndexBase) {
 
 TEST(ThereAndBack, Permuting) {
     for_each_sample([](Sample& s) {
-        const Integers rows = s.random.permutation(s.a->m), cols = s.random.permutation(s.a->n);
+        const Integers rows = s.random.shuffle(s.a->m), cols = s.random.shuffle(s.a->n);
         const auto moved_back = [&](const smat* a, const Integers& p, const Integers& q) {
             const Table moved = dense(a);
             return tabulate(a->m, a->n, [&](size_t i, size_t j) { return moved[p[i]][q[j]]; });

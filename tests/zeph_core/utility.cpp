@@ -3,7 +3,7 @@
 
 #include <sys/resource.h>
 
-#include "support/records.hpp"
+#include "samples.hpp"
 
 namespace zeph_test {
 namespace {
@@ -36,7 +36,7 @@ TEST(Utility, RearrangesLikeTheIterativeLibrary) {
         EXPECT_TRUE(ZEPHVELD_smat_trans(t.get()) && table(t) == s.table);
         EXPECT_EQ(table(Matrix(ZEPHVELD_smat_copy_log_to_full(a.get()))), dense(Own(smat_copy_log_to_full(s.a))));
         if (a->m != a->n) return;
-        const Own p = perm_of(s.random.permutation(a->m));
+        const Own p = perm_of(s.random.shuffle(a->m));
         EXPECT_EQ(table(Matrix(ZEPHVELD_smat_copy_permute(a.get(), p, 1))), dense(Own(smat_copy_permute(s.a, p))));
         EXPECT_FALSE(Matrix(ZEPHVELD_smat_copy_permute(a.get(), p, 0))->a);
 

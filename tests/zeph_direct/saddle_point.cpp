@@ -57,7 +57,7 @@ TEST(MpsDiag, InvertsAPermutedDiagonalAndItsTranspose) {
     for (bool complex : {false, true})
         for (int use_mps : {0, 1}) {
             Random random(3);
-            const Integers column = random.permutation(9);
+            const Integers column = random.shuffle(9);
             const Values entries = random.vector(9, complex);
             const Table table =
                 tabulate(9, 9, [&](size_t i, size_t j) { return int(j) == column[i] ? entries[i] : 0; });

@@ -80,7 +80,7 @@ TEST(SymmetricKinds, AccessorsMultiplyBackAfterDelaysAndInterchanges) {
             SCOPED_TRACE(testing::Message() << "variant " << &v - variants << ", seed " << seed);
             const Table table = indefinite(39, seed, v.complex);
             const Own a = symmetric(table, v.complex);
-            const Own start = perm_of(Random(seed).permutation(39));
+            const Own start = perm_of(Random(seed).shuffle(39));
             const Own p = v.create(v.mode, seed % 2 ? start.get() : nullptr);
             const int result = set_up(p, a);
             EXPECT_EQ(result, p->ipar[stored]);

@@ -24,7 +24,7 @@ void by_parts(const smat* a, perm* p) {
 }
 
 Lists shuffled_mesh(int side) {
-    const Integers number = Random(1).permutation(side * side);
+    const Integers number = Random(1).shuffle(side * side);
     graphs::Edges edges = graphs::mesh_edges(side, side);
     for (auto& edge : edges) edge = {number[edge.first], number[edge.second]};
     return {side * side, edges};

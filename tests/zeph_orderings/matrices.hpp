@@ -6,7 +6,7 @@
 
 namespace zeph_test {
 
-inline Own<smat> renumbered(const smat* a) { return smat_copy_permute(a, perm_of(Random(1).permutation(a->m))); }
+inline Own<smat> renumbered(const smat* a) { return smat_copy_permute(a, perm_of(Random(1).shuffle(a->m))); }
 
 // The pattern with both triangles and no diagonal.
 inline Own<smat> as_pattern(const graphs::Lists& graph) {

@@ -85,7 +85,7 @@ Own<smat> sparse_matrix(int type, unsigned seed) {
 TEST(Symbolic, FactorsAreThoseOfADenseElimination) {
     for (int type : {0, 1, 2, 3}) {
         const Own a = sparse_matrix(type, type);
-        const Own p = perm_of(Random(type).permutation(40));
+        const Own p = perm_of(Random(type).shuffle(40));
         const Own natural = gen_symbolic_fact(a), compressed = smat_symbolic_fact_rc(a, p);
         EXPECT_EQ(stored(natural), eliminated(dense(a)));
         EXPECT_TRUE(natural->sym == a->sym && natural->is_complex == a->is_complex && !natural->a && compressed->sym);
