@@ -35,7 +35,7 @@ const std::pair<const char*, Create> each_kind[] = {{"SPAIONE", precon_spaione_c
                                                     {"XFSAI", precon_xfsai_create},
                                                     {"MFSAI", precon_mfsai_create}};
 
-Own<precon> set_up(const Create& create, smat* a) {
+Own<precon> preconditioner(const Create& create, smat* a) {
     Own p = create();
     EXPECT_EQ(precon_setup(p, a), 1);
     return p;
@@ -52,10 +52,10 @@ Indices columns_of(const precon* p, uint32_t i) {
 TEST(Inverses, SmallMatricesAreInverted) {
     const Own diagonal = matrix({{-2, 0, 0}, {0, 3, 0}, {0, 0, -5}});
     for (const auto& [name, create] : each_kind)
-        EXPECT_THAT(applied(set_up(create, diagonal), {-2, 6, 5}), Near({1, 2, -1})) << name;
+        EXPECT_THAT(applied(preconditioner(create, diagonal), {-2, 6, 5}), Near({1, 2, -1})) << name;
 
     const Own full = matrix({{4, 1, -2}, {3, 5, 1}, {1, -1, 6}});
-    const Own p = set_up(dense_spaione, full);
+    const Own p = preconditioner(dense_spaione, full);
     EXPECT_THAT(applied(p, {4, 3, 1}), Near({1, 0, 0}));
     EXPECT_THAT(values(Own(precon_solve_trans(nullptr, p, vector_of({4, 1, -2})))), Near({1, 0, 0}));
 }
@@ -76,14 +76,14 @@ TEST(Inverses, AFullPatternGivesTheExactFactor) {
                  {grid, Fsai{2, XFSAI_SYMBOLIC_INVERSE, XFSAI_QR}, 1e-10},
                  {pairs, Fsai{0, 0, XFSAI_QR}, 1e-10}};
     for (const auto& c : cases) {
-        precon_solve(c.system.x(), set_up(c.create, c.system.a()), c.system.b());
+        precon_solve(c.system.x(), preconditioner(c.create, c.system.a()), c.system.b());
         EXPECT_LT(c.system.residual(), c.tolerance) << "case " << &c - cases;
     }
 }
 
 TEST(Inverses, PatternsFollowTheirParameters) {
     const Own a = Grid{5}.matrix();
-    const auto row_18 = [&](Fsai kind) { return columns_of(set_up(kind, a), 18); };
+    const auto row_18 = [&](Fsai kind) { return columns_of(preconditioner(kind, a), 18); };
     EXPECT_THAT(row_18({.exponent = 1}), ElementsAre(13, 17, 18));
     EXPECT_THAT(row_18({.fill = 9}), ElementsAre(8, 12, 13, 14, 16, 17, 18));
     EXPECT_THAT(row_18({}), ElementsAre(12, 13, 14, 17, 18));  // the four largest
@@ -98,7 +98,7 @@ TEST(Inverses, PatternsFollowTheirParameters) {
     EXPECT_THAT(row_18({.fill = 9, .first = first}), ElementsAre(16, 17, 18));
 
     const Own marks = bits_of("1111111001111110000011111");
-    const Own paired = set_up(Fsai{.fill = 9, .blocks = marks}, a);
+    const Own paired = preconditioner(Fsai{.fill = 9, .blocks = marks}, a);
     EXPECT_THAT(columns_of(paired, 17), ElementsAre(7, 8, 11, 12, 13, 15, 16, 17));
     EXPECT_THAT(columns_of(paired, 18), ElementsAre(7, 8, 11, 12, 13, 15, 16, 18));
     EXPECT_THAT(columns_of(paired, 19), ElementsAre(9, 13, 14, 17, 18, 19));  // what the odd run leaves is single
@@ -124,7 +124,7 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
         const Own a = matrix(c.a);
         const Own marks = bits_of(c.marks);
         Own<precon> p;
-        EXPECT_THAT(log_of([&] { p = set_up(Fsai{.blocks = marks}, a); }),
+        EXPECT_THAT(log_of([&] { p = preconditioner(Fsai{.blocks = marks}, a); }),
                     testing::AllOf(HasSubstr("of 2x2 pivots:         " + std::to_string(c.pairs)),
                                    HasSubstr("of bad 2x2 pivots:     " + std::to_string(c.bad)),
                                    HasSubstr("of perturbed 1x1:      " + std::to_string(c.perturbed))));
@@ -135,15 +135,16 @@ TEST(Inverses, SmallPivotsArePairedOrPerturbed) {
 
 TEST(Inverses, AColumnThatFailsIsThatOfDiag) {
     const Own exchange = matrix({{0, 1}, {1, 0}}), singular = matrix({{4, 0, 0}, {0, 0, 0}, {0, 0, 2}});
-    EXPECT_EQ(applied(set_up(dense_spaione, singular), {4, 1, 2}), (Values{1, 0, 1}));
-    EXPECT_EQ(applied(set_up(precon_spaindiag_create, singular), {4, 1, 2}), (Values{1, 1, 1}));
-    EXPECT_THAT(applied(set_up(precon_spaione_create, exchange), {1, 2}), Near({2, 1}));
-    EXPECT_EQ(applied(set_up([] { return precon_spaindiag_create_param(0); }, exchange), {1, 2}), (Values{1, 2}));
+    EXPECT_EQ(applied(preconditioner(dense_spaione, singular), {4, 1, 2}), (Values{1, 0, 1}));
+    EXPECT_EQ(applied(preconditioner(precon_spaindiag_create, singular), {4, 1, 2}), (Values{1, 1, 1}));
+    EXPECT_THAT(applied(preconditioner(precon_spaione_create, exchange), {1, 2}), Near({2, 1}));
+    EXPECT_EQ(applied(preconditioner([] { return precon_spaindiag_create_param(0); }, exchange), {1, 2}),
+              (Values{1, 2}));
 
     const Own stored_zeros = matrix({{1, 1, 1}, {0.3, 0.7, 0.1}, {0.2, 0.1, 0.9}});
     std::fill_n(stored_zeros->a, 3, 0);
     for (const auto create : {dense_spaione, precon_spaindiag_create})
-        EXPECT_EQ(applied(set_up(create, stored_zeros), {1, 0, 0}), (Values{1, 0, 0}));
+        EXPECT_EQ(applied(preconditioner(create, stored_zeros), {1, 0, 0}), (Values{1, 0, 0}));
 }
 
 TEST(Inverses, StepsOnTheModelProblems) {
@@ -170,7 +171,7 @@ TEST(Inverses, StepsOnTheModelProblems) {
                  {Fsai{.exponent = 4}, l, "PCG", 55},
                  {precon_xfsai_create, d, "SQMR", 75}};
     for (const auto& c : cases) {
-        const auto [steps, residual] = c.system.solve(c.method, set_up(c.create, c.system.a()));
+        const auto [steps, residual] = c.system.solve(c.method, preconditioner(c.create, c.system.a()));
         EXPECT_NEAR(steps, c.steps, 0.2 * c.steps) << "case " << &c - cases;
         EXPECT_LT(residual, 1e-7) << "case " << &c - cases;
     }
@@ -187,8 +188,8 @@ TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
     const auto results = [&](int threads) {
         omp_set_num_threads(threads);
         const Own marks = bits_of(rows);
-        std::vector<Values> all{applied(set_up(Fsai{.solution = XFSAI_QR, .blocks = marks}, a), b)};
-        for (const auto& [name, create] : each_kind) all.push_back(applied(set_up(create, a), b));
+        std::vector<Values> all{applied(preconditioner(Fsai{.solution = XFSAI_QR, .blocks = marks}, a), b)};
+        for (const auto& [name, create] : each_kind) all.push_back(applied(preconditioner(create, a), b));
         return all;
     };
     std::vector<Values> on_three;
@@ -204,7 +205,7 @@ TEST(Inverses, ARefusedSetupLeavesARecordThatServesAgain) {
     const Own wide = matrix({{1, 2, 3, 4}, {5, 6, 7, 8}}), not_finite = Grid{.side = 3, .shift = NAN}.matrix();
     for (const auto& [name, create] : each_kind) {
         SCOPED_TRACE(name);
-        const Own p = set_up(create, good);
+        const Own p = preconditioner(create, good);
         const Values first = applied(p, Values(9, 1));
         for (smat* bad : {complex.get(), wide.get(), not_finite.get()})
             EXPECT_THAT(log_of([&] { EXPECT_EQ(precon_setup(p, bad), 0); }), HasSubstr("ERROR"));
@@ -229,9 +230,9 @@ TEST(Inverses, ARefusedSetupLeavesARecordThatServesAgain) {
 
 TEST(Inverses, WhatEndsTheProcess) {
     const Own a = Grid{2}.matrix(), triangle = Grid{.side = 2, .type = SMAT_SYMMETRIC}.matrix();
-    EXPECT_EXIT(set_up(Fsai{.solution = XFSAI_NE}, a), testing::ExitedWithCode(1), "");
-    EXPECT_DEATH(set_up(precon_mfsai_create, triangle), "A->sym == 0");
-    EXPECT_DEATH(set_up([] { return precon_spaindiag_create_param(2); }, a), "n >= 2.n_diag . 1");
+    EXPECT_EXIT(preconditioner(Fsai{.solution = XFSAI_NE}, a), testing::ExitedWithCode(1), "");
+    EXPECT_DEATH(preconditioner(precon_mfsai_create, triangle), "A->sym == 0");
+    EXPECT_DEATH(preconditioner([] { return precon_spaindiag_create_param(2); }, a), "n >= 2.n_diag . 1");
 }
 
 }  // namespace
