@@ -46,9 +46,9 @@ enum {
 /* `error`. A message level other than 0 prints the cause on standard error. After any of them the handle is sound: a
  * corrected call works, and phase -1 releases all.
  *
- * From a REFINEMENT, -4 means that the last correction was about as large as x, or that the residual grew or stayed far
- * too large. x then holds the last iterate, and the factor stays valid. After perturbed pivots (iparam(14) > 0) neither
- * 0 nor -4 replaces a look at the residual: see veldris_residual.
+ * From a REFINEMENT, -4 means that its last correction was about as large as x, or that in some column x is no better
+ * than 0: the residual is as large as b, or larger. x then holds the last iterate, and the factor stays valid. After
+ * perturbed pivots (iparam(14) > 0) a 0 does not replace a look at the residual: see veldris_residual.
  *
  * The errors of a DIAGONAL matrix are row numbers (see veldris.h), so a zero in row 2 gives -2 without any lack of
  * memory. Type 2 does not notice a negative entry in such a matrix. */

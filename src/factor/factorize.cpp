@@ -271,9 +271,10 @@ void undo_scaling(const Analysis& analysis, const Array<char>& stale, int thread
     });
 }
 
-// L U has no remedy for entries that run away, and need not be wrong after it: what they cover may have been 0.
+// L U has no remedy for entries that run away, and need not be wrong after it: what they cover may have been 0. Since L
+// grows with U, the errors are those of the square.
 bool lost_digits(const Factor& factor, const Analysis& analysis, const Matrix& matrix, int threads) {
-    const double growth = factor.kind == ValueKind::single ? 1e4 : 1e10;  // leaves three digits, or six
+    const double growth = factor.kind == ValueKind::single ? 1e2 : 1e5;  // leaves three digits, or six
     return factor.total.largest > growth * bound_of_entries(analysis, matrix, threads);
 }
 

@@ -11,13 +11,11 @@
 namespace veldris {
 namespace {
 
-constexpr double least_gain = 0.9;    // a step that leaves more of the residual is no finished
-constexpr int patience = 3;           // steps that are made even without finished
+constexpr double least_gain = 0.9;    // a step that leaves more of the residual is no gain
+constexpr int patience = 3;           // steps that are made even without gain
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
 constexpr double settled = 1e-6;      // |d| / |x| of a last step that has confirmed x
-constexpr double runaway = 2;         // a residual that has grown so much is beyond chance
-constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
 constexpr double proof = 1e-3;        // a relative residual that a useless factor does not reach
 constexpr double vanished = 1e-3;     // of a random error; also about the chance that it hides a lasting part
 
@@ -38,6 +36,21 @@ void print_step(int step, const Norms& norm, double change) {
     std::fflush(stdout);
 }
 
+// Whether one column of x is a solution, however the steps ended; d holds its last correction, and is used up.
+// An x that still changes is none if it is no better than 0: without a solution, a singular system lets it grow for
+// ever. Where x has settled, the rounding errors of A x may exceed b, in rows of far larger units.
+template <class V>
+bool is_solved(const System& system, const MatrixProduct& product, const Vectors& vectors, const V* b, const V* x, V* d,
+               bool doubtful) {
+    const double size = vectors.norm(x);
+    const bool is_settled = vectors.norm(d) <= settled * size;
+    if (is_settled && !doubtful) return true;
+    product.residual(b, x, d);
+    const double r = vectors.norm(d), of_b = vectors.norm(b);
+    return r <= (system.factorized.factor.unproven ? proof : least_gain) * of_b ||
+           (is_settled && r <= settled * largest_entry(system.matrix) * size);
+}
+
 template <class V>
 Correction correct(const System& system, int steps, SolveContext& solves, RefinementContext& context) {
     const Vectors all{int64_t(system.matrix.pattern.n) * system.columns, system.options.threads};
@@ -49,13 +62,12 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
 
     const int64_t limit = std::llabs(steps);
     Norms norm{all.norm(b), all.norm(x), 0};
-    double best = norm.b, least = std::numeric_limits<double>::infinity(), change;
+    double best = norm.b, change;
     Correction result;
     for (;;) {
         const int step = ++result.steps;
         product.residual(b, x, d, system.columns);
         norm.r = all.norm(d);
-        least = std::min(least, norm.r);
         solve(system.factorized, system.options, d, d, system.columns, solves);
         all.each([=](int64_t i) { x[i] += d[i]; });
         change = all.norm(d);
@@ -69,22 +81,16 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
         if (norm.r < least_gain * best) {
             best = norm.r;
         } else if (step > patience || step >= limit) {
-            result.diverged = norm.x == 0 ? norm.b != 0 : change / norm.x > std::sqrt(wildest_step);
+            // A singular system can be solved, and its x wander all the same.
+            result.diverged = norm.r > proof * norm.b && !(change <= std::sqrt(wildest_step) * norm.x);
             break;
         }
     }
 
-    // However the steps ended, an x that is no better than 0 fails if it is getting worse or solves no nearby system.
-    // A singular system without a solution does neither: its residual stays as it is, and is small beside A x. Nor does
-    // an x that no longer changes: beside rows in far larger units, whose rounding errors exceed b, it may be exact.
-    const bool unproven = system.factorized.factor.unproven;
-    if (!result.diverged && (unproven || (norm.r > least_gain * norm.b && !(change < settled * all.norm(x))))) {
-        product.residual(b, x, d, system.columns);
-        const double r = all.norm(d), terms = largest_entry(system.matrix) * all.norm(x) + norm.b;
-        const bool grows = !(r <= norm.b || r <= runaway * std::min(norm.b, least));
-        result.diverged =
-            grows || (r > least_gain * norm.b && r > not_nearby * terms) || (unproven && r > proof * norm.b);
-    }
+    const bool doubtful = system.factorized.factor.unproven || norm.r > least_gain * norm.b;
+    const Vectors one{system.matrix.pattern.n, system.options.threads};
+    for (int64_t j = 0, at = 0; j < system.columns && !result.diverged; ++j, at += one.length)
+        result.diverged = !is_solved(system, product, one, b + at, x + at, d + at, doubtful);
     result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
     return result;
 }

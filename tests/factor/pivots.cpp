@@ -106,7 +106,7 @@ TEST(Pivots, EntriesThatRunAwayAreTamedByAShiftedDiagonal) {
 }
 
 // Without weights for the variables nothing gives the constraints a sign. Most of these systems are then beyond help.
-TEST(Pivots, ASuccessIsNotFarWorseThanNoSolution) {
+TEST(Pivots, ASuccessIsBetterThanNoSolution) {
     for (int type : {-2, -4})
         for (int bunch_kaufman : {0, 1})
             for (int length = 25; length < 50; ++length) {
@@ -116,7 +116,7 @@ TEST(Pivots, ASuccessIsNotFarWorseThanNoSolution) {
                 solver.iparam(PIVOTING) = bunch_kaufman;
                 const Vector b = multiply(solver.problem, random_vector(solver.problem));
                 const auto solution = solver.solve(13, b);
-                EXPECT_TRUE(solution.error == -4 || relative_residual(solver.problem, solution.x, b) < 2)
+                EXPECT_TRUE(solution.error == -4 || relative_residual(solver.problem, solution.x, b) < 1)
                     << "type " << type << ", iparam(21) = " << bunch_kaufman << ", length " << length;
             }
 }
@@ -125,9 +125,10 @@ TEST(Pivots, ASuccessIsNotFarWorseThanNoSolution) {
 TEST(Pivots, EntriesThatRunAwayInLUAreRefinedOrRefused) {
     for (const Method& method : {Method{1}, Method{3}, Method{1, 0, 1}}) {
         int solved = 0, refused = 0;
-        for (int length = 20; length < 80; ++length) {
+        for (int length = 2; length < 80; ++length) {
             Solver solver(from_entries(method.type, 2 * length + 2, entries_of(marching_problem(1, length))));
             method.apply(solver);
+            if (length < 40) keep_order(solver);
             const Vector b = multiply(solver.problem, random_vector(solver.problem));
             const auto solution = solver.solve(13, b);
             refused += solution.error == -4;

@@ -82,13 +82,19 @@ TEST(Refinement, FailsWhenItStallsFarFromAnySolution) {
     EXPECT_EQ(solver.solve(33).error, -4);
 }
 
-// Optimisers meet such systems on their way, and learn of them from the count of perturbed pivots.
-TEST(Refinement, AutomaticStepsLeaveASystemWithoutSolutionToTheCaller) {
+TEST(Refinement, FailsWithoutASolutionInAnyColumn) {
     for (int type : {-2, 11}) {
         Solver solver(from_rows(type, {{1, 1}, {1, 1}}));
-        EXPECT_EQ(solver.solve(13, {1, -1}).error, 0);
+        ASSERT_EQ(solver.call(12), 0);
         EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 1);
-        EXPECT_GT(solver.dparam(RELATIVE_RESIDUAL), 1);
+        for (int steps : {0, 1, 2, -3, 10}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << steps << " steps");
+            solver.iparam(REFINEMENT) = steps;
+            EXPECT_EQ(solver.solve(33, {1, -1}).error, -4);
+            EXPECT_EQ(solver.solve(33, {1, 0}).error, -4);
+            EXPECT_EQ(solver.solve(33, {1e9, 1e9, 1, -1}).error, -4);
+            EXPECT_EQ(solver.solve(33, {1e9, 1e9, 1, 1}).error, 0);
+        }
     }
 }
 
