@@ -16,6 +16,7 @@ constexpr int patience = 3;           // steps that are made even without gain
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
 constexpr double settled = 1e-6;      // |d| / |x| of a last step that has confirmed x
+constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
 constexpr double proof = 1e-3;        // a relative residual that a useless factor does not reach
 constexpr double vanished = 1e-3;     // of a random error; also about the chance that it hides a lasting part
 
@@ -36,19 +37,23 @@ void print_step(int step, const Norms& norm, double change) {
     std::fflush(stdout);
 }
 
-// Whether one column of x is a solution, however the steps ended; d holds its last correction, and is used up.
-// An x that still changes is none if it is no better than 0: without a solution, a singular system lets it grow for
-// ever. Where x has settled, the rounding errors of A x may exceed b, in rows of far larger units.
+// Whether one column of x is a solution, however the steps ended. `before` is the norm of an average column's residual
+// before the last one, or 0 if all were small; d holds the last correction, and is used up.
 template <class V>
 bool is_solved(const System& system, const MatrixProduct& product, const Vectors& vectors, const V* b, const V* x, V* d,
-               bool doubtful) {
+               double before) {
     const double size = vectors.norm(x);
     const bool is_settled = vectors.norm(d) <= settled * size;
-    if (is_settled && !doubtful) return true;
+    if (is_settled && before == 0) return true;
     product.residual(b, x, d);
-    const double r = vectors.norm(d), of_b = vectors.norm(b);
-    return r <= (system.factorized.factor.unproven ? proof : least_gain) * of_b ||
-           (is_settled && r <= settled * largest_entry(system.matrix) * size);
+    const double r = vectors.norm(d), of_b = vectors.norm(b), terms = largest_entry(system.matrix) * size;
+    // In rows of far larger units the rounding errors of A x may exceed b.
+    if (is_settled && r <= settled * terms) return true;
+    if (system.factorized.factor.unproven) return r <= proof * of_b;
+    // Without a solution, a singular system lets x grow for ever. A row that the factor does not know keeps its
+    // residual.
+    const bool stalls = r > least_gain * before;
+    return r <= least_gain * of_b && !(stalls && r > not_nearby * (terms + of_b));
 }
 
 template <class V>
@@ -87,10 +92,11 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
         }
     }
 
-    const bool doubtful = system.factorized.factor.unproven || norm.r > least_gain * norm.b;
+    const bool doubtful = system.factorized.factor.unproven || norm.r > proof * norm.b;
+    const double before = doubtful ? norm.r / std::sqrt(system.columns) : 0;
     const Vectors one{system.matrix.pattern.n, system.options.threads};
     for (int64_t j = 0, at = 0; j < system.columns && !result.diverged; ++j, at += one.length)
-        result.diverged = !is_solved(system, product, one, b + at, x + at, d + at, doubtful);
+        result.diverged = !is_solved(system, product, one, b + at, x + at, d + at, before);
     result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
     return result;
 }

@@ -75,6 +75,16 @@ TEST(Refinement, FailsWhenItStallsFarFromAnySolution) {
         EXPECT_EQ(tiny.solve(33).error, -4) << steps << " steps";
     }
 
+    // The scaling of the analysis does the same to a single row, once its values have changed.
+    Solver kept(from_rows(11, {{1e20, 1}, {1, 3}}));
+    ASSERT_EQ(kept.call(11), 0);
+    kept.problem.a.front() = 2;
+    for (int steps : {0, 3, -3}) {
+        kept.iparam(REFINEMENT) = steps;
+        EXPECT_EQ(kept.solve(23, {1, 0.5}).error, -4) << steps << " steps";
+        EXPECT_EQ(kept.solve(33, {1, 0.5, 1, 0.5}).error, -4) << steps << " steps";
+    }
+
     Solver solver(grid(11, 8, 8));
     ASSERT_EQ(solver.call(12), 0);
     scale(solver.problem.a, 2);  // x goes back and forth between 0 and twice the solution
