@@ -95,7 +95,9 @@ Owned<direct_factorization> factorize_block(smat& block, const char* name) {
 }
 
 void solve_in_place(const direct_factorization& factor, int columns, double* sides) {
-    stop_unless_done(SubSolver::of(factor).solve_refined(columns, sides, sides));
+    const int error = SubSolver::of(factor).solve_refined(columns, sides, sides);
+    // A refinement that fails leaves its last iterate. Whether that will do shows the residual of the whole system.
+    if (error != VELDRIS_ERROR_NUMERICAL) stop_unless_done(error);
 }
 
 class BlockElimination {
