@@ -103,7 +103,8 @@ int do_gmresdr(const smat* A, precon* P, const vec* b, vec* x, vec* x_best, int 
 
 /* Symmetric QMR, for symmetric A and M, real or complex, definite or not. Returns 0 with x = inv(M) b if that is good
  * enough or maxiter is 0, and maxiter + 1 when the steps run out. A start that is worse than zero is replaced by zero.
- * It has stagnated when max_no_improve (5) of the last 25 steps left the residual nearly as it was. */
+ * It has stagnated when max_no_improve (5) of the last 25 steps left the residual nearly as it was, or all of them
+ * exactly so. */
 solver_method solve_sqmr;
 int solve_sqmr_param(const smat* A, vec* x, vec* x_best, const vec* b, precon* P, int maxiter, int max_no_improve,
                      int* status, int sc, solver* S, double eps);

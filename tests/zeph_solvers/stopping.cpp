@@ -137,7 +137,7 @@ TEST(Stopping, ARunThatEndsShortSaysSo) {
         const char* text;
     } cases[] = {{"MINRES", 47, 1e-4, "The iteration limit was reached"},
                  {"SYMMLQ", 5000, 1e-14, "The residual no longer falls"},
-                 {"SQMR", 5000, 1e-14, "SQMR err: "},
+                 {"SQMR", 500, 1e-14, "SQMR err: "},
                  {"PCG", 5000, 1e-14, "going on"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.method);

@@ -2,6 +2,7 @@
 
 #include <climits>
 
+#include "ZEPH/corelib/basics/numbers.hpp"
 #include "common/export.hpp"
 
 extern "C" const char* const own_sc_names[3] = {"relative residual", "residual", "residual reduction"};
@@ -69,6 +70,7 @@ void Run::step(double norm) {
     const double previous = relres_;
     revise(norm);
     rate_ = relres_ / previous;
+    steps_without_change_ = std::abs(rate_ - 1) <= rounding_in(1) ? steps_without_change_ + 1 : 0;
     append_history();
 }
 
@@ -128,6 +130,10 @@ bool Run::crawls(size_t window) {
     const double margin = relres_ <= 1e-8 ? 0.01 : 0.001;
     const int idle = std::ranges::count_if(rates_, [&](double rate) { return std::abs(rate - 1) < margin; });
     return idle >= std::max(task.max_no_improve, 1) && give_up_after(idle);
+}
+
+bool Run::stands_still(int patience) const {
+    return steps_without_change_ >= patience && give_up_after(steps_without_change_);
 }
 
 void Run::announce_criterion() const {

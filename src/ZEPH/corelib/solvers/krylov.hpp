@@ -77,6 +77,9 @@ public:
     bool stalls() const;  // that count exceeds max_no_improve
     // Whether max_no_improve of the last `window` steps left the residual nearly as it was. Call it after each step.
     bool crawls(size_t window);
+    // Whether so many steps in a row have left the residual as it was but for rounding. SQMR never gets away from
+    // there, whereas the residual of GMRES may rest until its last step.
+    bool stands_still(int patience) const;
 
     void announce_criterion() const;
     void announce_patience() const;
@@ -101,7 +104,7 @@ private:
     std::optional<RepeatedProduct> matrix_;  // none with an operator
     double reference_, first_norm_ = 0, first_relres_ = 0, norm_ = 0, relres_ = 0, rate_ = 0;
     double best_relres_ = no_best;
-    int steps_ = 0, steps_since_best_ = 0;
+    int steps_ = 0, steps_since_best_ = 0, steps_without_change_ = 0;
     Scratch<double> rates_;  // a ring
     bool hook_asked_ = false, stopped_by_hook_ = false;
     Owned<vec> resumed_from_;  // x after the last false claim

@@ -193,15 +193,16 @@ std::optional<Result> start(Run& run, std::optional<SymmetricQmr>& method) {
     return {};
 }
 
+constexpr int window = 25;  // steps in which stagnation shows
+
 Verdict judge_main_step(Run& run, const vec& residual, int step) {
-    constexpr size_t window = 25;
     if (Run::hooked()) {
         log_statistics("[IPOPT -  using function pointer defined in the IPOPT package with iter %d max_iter %d", step,
                        run.task.maxiter);
         if (run.hook_stops(run.x, residual, step) || run.relres() == 0) return Reason::converged;
     } else if (run.solved()) {
         return Reason::converged;
-    } else if (run.crawls(window)) {
+    } else if (run.crawls(window) || run.stands_still(window)) {
         return Reason::stagnation;
     }
     log_iteration("[SQMR step %4d (%4d),  rel.res.: %.3e,  rate: %2.3f]", step, run.task.maxiter, run.relres(),
@@ -281,6 +282,7 @@ Result sqmr_on_operator(const Task& task) {
     log_statistics("[SQMR solving (%s prec.)... (linop)]", name_of(task.m));
     return solve_directly(run, {.negligible = 1e-32}, [&](int step) -> Verdict {
         if (run.solved()) return Reason::converged;
+        if (run.stands_still(window)) return Reason::stagnation;
         run.log_step("SQMR", step);
         return {};
     });
