@@ -192,9 +192,9 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
                 {named("ILDLT_SP", {}, {{drop, 0}}), singular_pair, 1e-12},
                 {named("ILDLT_SP", {{style, 1}}, {{drop, 0}}), singular_pair, 1e-12, true},
                 {named("ILDLT_CP", {}, {{drop, 0}}), singular_pair, 1e-12},
-                {named("ILDLT_SP"), distant_partners, 1e-7},
-                {named("ILDLT_SP"), distant_partners, 1e-7, true},
-                {named("ILDLT_CP"), distant_partners, 1e-7},
+                {named("ILDLT_SP"), distant_partners, 1e-15},
+                {named("ILDLT_SP"), distant_partners, 1e-15, true},
+                {named("ILDLT_CP"), distant_partners, 1e-15},
                 {named("ILDLT_CP", {{pair_mode, 2}, {style, 1}}), distant_partners, 1e-15},
                 {named("ILDLT_WS"), distant_partners, 1e-7},
                 {named("ILDLT_WS"), tridiagonal, 1e-14},
@@ -220,6 +220,25 @@ TEST(SymmetricKinds, GetPastZeroAndSingularPivots) {
     for (const auto& [p, pivot] : stand_ins_for_zero) {
         ASSERT_EQ(set_up(p, symmetric({{0}})), 1) << p->name;
         EXPECT_THAT(applied(p, {pivot}), Near({1})) << p->name;
+    }
+}
+
+// Without a diagonal, every row needs its partner, which stands 20 rows on.
+TEST(SymmetricKinds, FindPartnersFarAway) {
+    for (unsigned seed = 0; seed < 30; ++seed) {
+        std::mt19937 random(seed);
+        Table table(40, std::vector<Complex>(40));
+        for (int k = 0; k < 80; ++k) {
+            const size_t i = random() % 40, j = random() % 40;
+            if (i != j) table[i][j] = table[j][i] = 0.7 * (int(random() % 3) - 1);
+        }
+        for (size_t i = 0; i < 20; ++i) table[i][i + 20] = table[i + 20][i] = 4;
+        const Own a = symmetric(table);
+        for (const auto& [name, mode] : {std::pair{"ILDLT_SP", 1}, {"ILDLT_SP", 3}, {"ILDLT_CP", 1}, {"ILDLT_CP", 2}}) {
+            const Precon p = named(name, {{pair_mode, mode}}, {{drop, 0}, {1, 0}});
+            ASSERT_TRUE(p.set_up(a));
+            EXPECT_LT(p.error(a), 1e-7) << name << ", mode " << mode << ", seed " << seed;
+        }
     }
 }
 

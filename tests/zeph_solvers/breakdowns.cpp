@@ -67,6 +67,7 @@ TEST(Breakdown, EndsWithWhatIsKnown) {
         {"SYMMLQ", {{0, 1}, {1, 0}}, {1, 0}, {0, 1}, 0, "Requested accuracy achieved"},
         {"SYMMLQ", {{2, 0}, {0, 2}}, {1, 0}, {0.5, 0}, 0, "b and x are eigenvectors"},
         {"GS", {{0, 1}, {1, 1}}, {1, 0}, {0, 0}, 1, ""},
+        {"GS", {{1, 2}, {2, 1}}, {1, 0}, {0, 0}, 1, ""},  // diverges until x overflows
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.method << " in case " << &c - cases);

@@ -78,13 +78,24 @@ protected:
     bool has_pivots() const { return settings_.leaves_schur ? queue().fresh() : queue().waiting(); }
     bool has_room_for_pair() const { return (settings_.leaves_schur ? queue().fresh() : queue().waiting()) > 1; }
 
+    // The entry below the diagonal. A small one may be no more than what rounding has left.
+    bool neighbour_is_small() const { return modulus(elimination_.below_diagonal()) <= settings_.small_pivot; }
     bool neighbour_is_large(V d) const {
-        return settings_.alpha * squared_modulus(elimination_.below_diagonal()) > modulus(d);
+        return !neighbour_is_small() &&
+               settings_.alpha * squared_modulus(elimination_.below_diagonal()) > modulus(d);
+    }
+    // The row of the largest entry in the column, if that clearly exceeds the pivot.
+    std::optional<Index> find_partner(V d) const {
+        if (elimination_.rows().empty()) return {};
+        const auto size = [w = elimination_.column()](Index i) { return modulus(w[i]); };
+        const Index largest = std::ranges::max(elimination_.rows(), {}, size);
+        return settings_.alpha * size(largest) > modulus(d) ? std::optional(largest) : std::nullopt;
     }
 
     // A row is delayed once. The last fresh one is not, unless that takes it to the Schur complement.
+    bool can_delay() const { return settings_.leaves_schur || queue().fresh() > 1; }
     bool try_to_delay() {
-        if (!settings_.leaves_schur && queue().fresh() < 2) return false;
+        if (!can_delay()) return false;
         counts_.delayed.note(elimination_.position());
         elimination_.delay();
         return true;

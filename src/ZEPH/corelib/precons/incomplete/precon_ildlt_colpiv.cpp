@@ -36,13 +36,11 @@ private:
         }
     }
 
+    // Where a bad pivot cannot be delayed any more, its partner may come from anywhere in all modes.
     std::optional<Index> propose_partner(double d) const {
-        if (!has_room_for_pair() || elimination_.rows().empty()) return {};
-        if (settings_.pair_mode == neighbour_pairs)
-            return neighbour_is_large(d) ? std::optional(queue().second()) : std::nullopt;
-        const auto size = [w = elimination_.column()](Index i) { return std::abs(w[i]); };
-        const Index largest = std::ranges::max(elimination_.rows(), {}, size);
-        return settings_.alpha * size(largest) > std::abs(d) ? std::optional(largest) : std::nullopt;
+        if (!has_room_for_pair()) return {};
+        if (settings_.pair_mode == column_pairs || !can_delay()) return find_partner(d);
+        return neighbour_is_large(d) ? std::optional(queue().second()) : std::nullopt;
     }
 
     // The estimate passes over a 2x2 pivot, whose first diagonal entry is typically 0.

@@ -67,7 +67,12 @@ public:
 
 private:
     std::optional<PairPivot<V>> propose_pair(V d) {
-        if (!this->has_room_for_pair() || elimination_.below_diagonal() == V()) return {};
+        if (!this->has_room_for_pair()) return {};
+        if (!this->can_delay()) {  // the partner of a bad pivot may now come from anywhere
+            const std::optional partner = this->find_partner(d);
+            return partner ? std::optional(elimination_.form_partner(*partner)) : std::nullopt;
+        }
+        if (this->neighbour_is_small()) return {};
         const bool by_dominance = settings_.pair_mode == dominant_pairs;
         if (!by_dominance && !this->neighbour_is_large(d)) return {};
         const PairPivot<V> pair = elimination_.form_partner(this->queue().second());
