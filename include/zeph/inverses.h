@@ -50,6 +50,9 @@ void precon_spaindiag_free(precon* P);
  *                                 into pairs. The setup clears the bits of the rows that it pairs.
  *   first_col                     NULL, or for each row i the first column of its pattern, at most i
  *
+ * A matrix whose diagonal shows that its rows are in different units, as that of a definite one does, is first brought
+ * to the unit of the largest entry there.
+ *
  * blocks and first_col stay the caller's. One full row in A makes every pattern reach its limit, and the setup slow. */
 
 /* XFSAI: ipar[2] is the exponent.

@@ -177,6 +177,22 @@ TEST(Inverses, StepsOnTheModelProblems) {
     }
 }
 
+TEST(Inverses, TheUnitsOfTheRowsDoNotMatter) {
+    const auto unit = [](uint32_t i) { return std::exp2(-10.0 * (i % 5)); };
+    const auto plain = Grid{6}.matrix(), scaled = Grid{6}.matrix();
+    const Values b = random_values(36);
+    Values scaled_b = b;
+    for (uint32_t i = 0; i < 36; ++i) {
+        scaled_b[i] *= unit(i);
+        for (uint32_t k = scaled->ia[i]; k < scaled->ia[i + 1]; ++k) scaled->a[k] *= unit(i) * unit(scaled->ja[k]);
+    }
+    for (const Create& create : {Create(precon_xfsai_create), Create(precon_mfsai_create)}) {
+        Values x = applied(set_up(create, scaled.get()), scaled_b);
+        for (uint32_t i = 0; i < 36; ++i) x[i] *= unit(i);
+        EXPECT_EQ(x, applied(set_up(create, plain.get()), b));
+    }
+}
+
 TEST(Inverses, TheBitsDoNotDependOnTheThreads) {
     const Own a = Grid{150}.matrix();
     const uint32_t n = a->m;

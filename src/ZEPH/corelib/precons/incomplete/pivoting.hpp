@@ -81,8 +81,7 @@ protected:
     // The entry below the diagonal. A small one may be no more than what rounding has left.
     bool neighbour_is_small() const { return modulus(elimination_.below_diagonal()) <= settings_.small_pivot; }
     bool neighbour_is_large(V d) const {
-        return !neighbour_is_small() &&
-               settings_.alpha * squared_modulus(elimination_.below_diagonal()) > modulus(d);
+        return !neighbour_is_small() && settings_.alpha * squared_modulus(elimination_.below_diagonal()) > modulus(d);
     }
     // The row of the largest entry in the column, if that clearly exceeds the pivot.
     std::optional<Index> find_partner(V d) const {

@@ -10,6 +10,26 @@
 namespace veldris::zeph {
 namespace {
 
+// The patterns, the least squares and the threshold compare entries as they are. So a matrix with rows in different
+// units is scaled first, by powers of 2, which round nothing: they bring its diagonal near the largest entry there.
+// A row tells its unit by its diagonal entry, unless it stands alone. The result is empty if there is nothing to scale,
+// or if an entry is larger than a definite matrix could have it: then the diagonal does not show the units.
+Scratch<double> factors_to_one_unit(Csr<double> a) {
+    Scratch<double> roots(a.rows), factors(a.rows);
+    for (Index i = 0; i < a.rows; ++i) roots[i] = std::sqrt(std::abs(a.value_or_zero(a.find(i, i))));
+    bool shows_units = true;
+    a.for_each([&](Index i, Index j, Index k) {
+        if (i == j || a.values[k] == 0) return;
+        shows_units &= std::abs(a.values[k]) <= 1.01 * roots[i] * roots[j];
+        factors[i] = roots[i];
+    });
+    if (!shows_units || a.rows == 0) return {};
+
+    const double largest = std::ranges::max(factors);
+    for (double& factor : factors) factor = factor > 0 ? std::exp2(std::round(std::log2(largest / factor))) : 1;
+    return std::ranges::count(factors, 1) < a.rows ? std::move(factors) : Scratch<double>();
+}
+
 // A row of D.
 struct InversePivot {
     double own, beside;
@@ -210,9 +230,7 @@ void log_results(const Setup& setup, const smat& l, const Laps& laps) {
     log_blank_line();
 }
 
-}  // namespace
-
-FsaiFactors factorized_inverse(const Source& source, const smat& a, const FsaiOptions& options) {
+FsaiFactors invert(const Source& source, const smat& a, const FsaiOptions& options) {
     Laps laps(true);
     Setup setup{view<double>(a), options, symbolic_pattern(a, options.pattern)};
     laps.end(Laps::pattern);
@@ -232,6 +250,22 @@ FsaiFactors factorized_inverse(const Source& source, const smat& a, const FsaiOp
     source.debug("Checking Ds...\n");
     source.require(is_consistent(*factors.d), "factors_ok");
     log_results(setup, *factors.l, laps);
+    return factors;
+}
+
+}  // namespace
+
+FsaiFactors factorized_inverse(const Source& source, const smat& a, const FsaiOptions& options) {
+    const Scratch<double> s = factors_to_one_unit(view<double>(a));
+    if (s.empty()) return invert(source, a, options);
+
+    const Owned<smat> scaled = copy(a);
+    scale_entries(*scaled, [&](Index i, Index j) { return s[i] * s[j]; });
+    FsaiFactors factors = invert(source, *scaled, options);
+    scale_entries(*factors.l, [&](Index i, Index j) { return s[j] / s[i]; });
+    scale_entries(*factors.d, [&](Index i, Index j) { return s[i] * s[j]; });
+    for (const smat* factor : {factors.l.get(), factors.d.get()})
+        if (!all_finite({factor->a, factor->nnz})) refuse("The approximate inverse is not finite.");
     return factors;
 }
 
