@@ -188,9 +188,10 @@ bool Run::settle(bool claimed) {
         final_truth_ = truth_at_resumption_;
         best_relres_ = no_best;
     }
-    if (!is_finite(*final_truth_)) {  // x has overflown: zero is the better answer
+    if (!is_finite(*final_truth_)) {  // x has overflown. Zero is better, but no solution, whoever stopped the run.
         clear(x);
-        final_truth_ = relres_ = true_relres();
+        relres_ = true_relres();
+        return false;
     }
     const Judge::Verdict verdict = judge()(resumed() ? *final_truth_ : relres_, *final_truth_);
     relres_ = verdict.relres;
