@@ -235,9 +235,9 @@ TEST(SymmetricKinds, FindPartnersFarAway) {
         for (size_t i = 0; i < 20; ++i) table[i][i + 20] = table[i + 20][i] = 4;
         const Own a = symmetric(table);
         for (const auto& [name, mode] : {std::pair{"ILDLT_SP", 1}, {"ILDLT_SP", 3}, {"ILDLT_CP", 1}, {"ILDLT_CP", 2}}) {
-            const Precon p = named(name, {{pair_mode, mode}}, {{drop, 0}, {1, 0}});
-            ASSERT_TRUE(p.set_up(a));
-            EXPECT_LT(p.error(a), 1e-7) << name << ", mode " << mode << ", seed " << seed;
+            const Own p = named(name, {{pair_mode, mode}}, {{drop, 0}, {1, 0}});
+            ASSERT_TRUE(set_up(p, a));
+            EXPECT_LT(error_of(p, a), 1e-7) << name << ", mode " << mode << ", seed " << seed;
         }
     }
 }

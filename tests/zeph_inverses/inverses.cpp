@@ -187,9 +187,9 @@ TEST(Inverses, TheUnitsOfTheRowsDoNotMatter) {
         for (uint32_t k = scaled->ia[i]; k < scaled->ia[i + 1]; ++k) scaled->a[k] *= unit(i) * unit(scaled->ja[k]);
     }
     for (const Create& create : {Create(precon_xfsai_create), Create(precon_mfsai_create)}) {
-        Values x = applied(set_up(create, scaled.get()), scaled_b);
+        Values x = applied(preconditioner(create, scaled), scaled_b);
         for (uint32_t i = 0; i < 36; ++i) x[i] *= unit(i);
-        EXPECT_EQ(x, applied(set_up(create, plain.get()), b));
+        EXPECT_EQ(x, applied(preconditioner(create, plain), b));
     }
 }
 
