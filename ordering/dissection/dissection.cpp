@@ -25,11 +25,12 @@ constexpr int even_levels = 3;
 constexpr int size_for_evenness = 10000;
 
 // A graph is thin if it is so many times as long as its separator is wide. Circuits and networks of pipes mostly are.
-constexpr int thinness = 4;
-// The work for each vertex up to which minimum degree does as well as a dissection.
-constexpr int light_work = 400;
+constexpr int thinness = 3;
+// The work for each vertex up to which minimum degree does as well as a dissection. In a small graph, which is
+// factorized in less time than it is ordered, it may do a little worse.
+int light_work(int n) { return n < 60000 ? 1600 : 500; }
 // Minimum degree makes long chains of a thin graph, so it gets only parts of one: threads must share the factorization.
-int largest_thin_leaf(int n) { return std::clamp(n / 12, 1500, 20000); }
+int largest_thin_leaf(int n) { return std::clamp(n / 7, 1500, 20000); }
 
 constexpr double seconds_per_entry = 3e-7;  // roughly, for each vertex and neighbour on one thread
 
@@ -49,14 +50,10 @@ int dense_degree(const Graph& graph, double factor) {
     }
 }
 
-// A very thin graph of at most so many vertices, with so many neighbours each, is factorized in a millisecond or two on
-// any number of threads, so one minimum degree does for all of it.
-constexpr int light_thinness = 8, largest_light_graph = 20000, most_light_neighbours = 8;
-// Above this work for each vertex such a graph has thick parts, which are worth a dissection.
-constexpr int light_graph_work = 1600;
-
 // Fewer neighbours for each vertex than in any mesh: a tree has 2.
 constexpr int most_neighbours_in_near_tree = 3;
+// So many dense vertices for each one of the first separator make most of a thin graph's fill.
+constexpr size_t dense_for_separator = 4;
 
 // A sixth of the vertices are equally far from the first, as in no large mesh. Such graphs may have no good separators.
 // Below a few thousand vertices the levels of a mesh are as wide.
@@ -88,6 +85,11 @@ std::array<Place, 2> split(const Place& place, const SideWeights& weight) {
 bool is_worthwhile(const SideWeights& weight) {
     const auto [lighter, heavier] = std::minmax(weight[left], weight[right]);
     return lighter > std::min(weight[middle], heavier / 100) && weight[middle] < lighter + heavier;
+}
+
+bool is_thin(const Bisection& bisection, int n) {
+    const auto width = std::ssize(bisection.separator.vertices);
+    return width > 0 && thinness * width * width < n;
 }
 
 // A subgraph that is to be dissected.
@@ -157,6 +159,12 @@ private:
                whole_.graph.entries < most_neighbours_in_near_tree * whole_.graph.size;
     }
 
+    // Without them the graph is thin, and its separators are small beside the rows of the dense vertices.
+    bool hangs_on_dense_vertices(const Bisection& bisection) const {
+        return options_.thin_leaves && !options_.all_domains && is_thin(bisection, int(root_.label.size())) &&
+               whole_.dense.size() > dense_for_separator * bisection.separator.vertices.size();
+    }
+
     // One minimum degree in which the dense vertices count. A thin graph has little fill but in their rows, and an
     // order that does not see these fills them up.
     void order_around_dense_vertices() {
@@ -197,6 +205,8 @@ private:
         const double width = weight[middle], block_work = width * width * width / 3;
         return block_work > rival_work_ || (!is_worthwhile(weight) && 2 * n > std::ssize(root_.label));
     }
+
+    double most_leaf_work(size_t size) const { return double(light_work(int(root_.label.size()))) * double(size); }
 
     void make_domain(Place& place, int weight) {
         if (place.domains > 0) result_.domains[place.first_domain] = {place.domain_begin, place.first + weight};
@@ -242,17 +252,13 @@ private:
         if (lost_) return {};
         const bool alone = &part == &root_;
         if (!is_worthwhile(weight) || part.place.depth == deepest) {
-            if (alone || !order_leaf(part.label, part.place, worker, options_.leaf_order, double(light_work) * n))
+            if (alone || !order_leaf(part.label, part.place, worker, options_.leaf_order, most_leaf_work(n)))
                 order_leaf(part.label, part.place, worker, LeafOrder::approximate_minimum_degree);
             return {};
         }
-        if (alone && is_light(int(bisection.separator.vertices.size()))) {
-            if (!whole_.dense.empty()) {
-                order_around_dense_vertices();
-                return {};
-            }
-            const double most_work = double(light_graph_work) * n;
-            if (order_leaf(part.label, part.place, worker, LeafOrder::approximate_minimum_degree, most_work)) return {};
+        if (alone && hangs_on_dense_vertices(bisection)) {
+            order_around_dense_vertices();
+            return {};
         }
         team_.trace().separator(n, weight);
         int* out = result_.perm.data() + part.place.first + weight[left] + weight[right];
@@ -262,13 +268,6 @@ private:
         worker.for_each(2, n > size_for_sharing,
                         [&](int side, Worker helper) { halves[side] = half_of(part, bisection, Side(side), helper); });
         return halves;
-    }
-
-    // The whole graph, by the width of its first separator.
-    bool is_light(int width) const {
-        const WeightedGraph& graph = root_.hierarchy.front().graph;
-        return options_.thin_leaves && !options_.all_domains && graph.size <= largest_light_graph && width > 0 &&
-               light_thinness * width * width < graph.size && graph.entries <= most_light_neighbours * graph.size;
     }
 
     std::shared_ptr<Part> half_of(const Part& part, const Bisection& bisection, Side side, Worker worker) {
@@ -289,11 +288,10 @@ private:
             order_leaf(label, place, worker, options_.leaf_order);
             return nullptr;
         }
-        const auto width = std::ssize(separator.vertices);
-        bool thin = options_.thin_leaves && (width == 0 ? part.thin : thinness * width * width < n);
+        bool thin = options_.thin_leaves && (separator.vertices.empty() ? part.thin : is_thin(bisection, n));
         const bool must_split = options_.all_domains && place.domains > 1;
         if (thin && !must_split && int(size) <= largest_thin_leaf(int(root_.label.size()))) {
-            if (order_leaf(label, place, worker, options_.leaf_order, double(light_work) * size)) return nullptr;
+            if (order_leaf(label, place, worker, options_.leaf_order, most_leaf_work(size))) return nullptr;
             thin = false;
         }
         Hierarchy share = team_.trace().time(Activity::splitting, [&] {
