@@ -104,6 +104,12 @@ TEST(Methods, KeepTheFillLow) {
     }
 }
 
+// The columns of a chain wait for each other, so a strip must not become a single one.
+TEST(Methods, ThinGraphsLeaveWorkForSeveralThreads) {
+    for (const Lists& graph : {mesh(2, 3000), mesh(5, 5, 300), mesh(5, 4000)})
+        EXPECT_LT(factor_shape(graph, ordering_of(matrix_of(graph, 2), {})).longest_chain, graph.n / 3) << graph.n;
+}
+
 TEST(Methods, SettingsChooseTheOrdering) {
     const Settings random_matching = with_metis_words(2, {1, 1, 2, 0, 1, 0, 1}), parallel{{PARALLEL_ORDERING, 1}},
                    metis5{{ORDERING, 3}};

@@ -129,10 +129,15 @@ inline std::vector<int> inverse(std::span<const int> order) {
     return position;
 }
 
-// The entries of the Cholesky factor with its diagonal, when order[k] is eliminated k-th.
-inline int64_t factor_entries(const Lists& graph, std::span<const int> order) {
+struct FactorShape {
+    int64_t entries;    // the diagonal included
+    int longest_chain;  // of columns that each need the one before: the height of the elimination tree
+};
+
+// The Cholesky factor when order[k] is eliminated k-th.
+inline FactorShape factor_shape(const Lists& graph, std::span<const int> order) {
     const std::vector<int> position = inverse(order);
-    std::vector<int> parent(graph.n, -1), last_row(graph.n, -1);
+    std::vector<int> parent(graph.n, -1), last_row(graph.n, -1), chain(graph.n, 1);
     int64_t entries = graph.n;
     for (int row = 0; row < graph.n; ++row)
         for (int v : graph.neighbours(order[row]))
@@ -141,7 +146,13 @@ inline int64_t factor_entries(const Lists& graph, std::span<const int> order) {
                 if (parent[column] < 0) parent[column] = row;
                 ++entries;
             }
-    return entries;
+    for (int column = 0; column < graph.n; ++column)
+        if (const int next = parent[column]; next >= 0) chain[next] = std::max(chain[next], chain[column] + 1);
+    return {entries, std::ranges::max(chain)};
+}
+
+inline int64_t factor_entries(const Lists& graph, std::span<const int> order) {
+    return factor_shape(graph, order).entries;
 }
 
 // The pairs (first, last) of positions ascend without overlap, none is empty, and no edge joins two of them.
