@@ -1,6 +1,7 @@
 // What a thread has set for itself, and what the members of its teams take over from it.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 #include "common/stop.hpp"
@@ -9,7 +10,8 @@ namespace veldris {
 
 struct Inherited {
     StopGuard::Catches catches = StopGuard::Catches::nothing;
-    std::optional<int> log_level;  // of the iterative library, in the place of the process's
+    std::optional<int> log_level;             // of the iterative library, in the place of the process's
+    std::optional<uint64_t> host_arithmetic;  // the mode of the host, while a NoTraps has changed it
     bool in_team = false;
 };
 

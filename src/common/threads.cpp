@@ -5,7 +5,7 @@
 
 #include <utility>
 
-#include "common/inherited.hpp"
+#include "common/arithmetic.hpp"
 #include "common/team_size.hpp"
 
 #ifdef __SANITIZE_THREAD__
@@ -48,6 +48,7 @@ struct Team {
         const Inherited own = std::exchange(inherited, of_opener);
         inherited.in_team = true;
         try {
+            const NoTraps quiet;
             member(body, omp_get_thread_num());
         } catch (...) {
             if (!failed.exchange(true)) first_failure = std::current_exception();
@@ -77,7 +78,11 @@ void run_team(int threads, void (*member)(void*, int), void* body) {
     threads = team_size::grant(std::min(threads, omp_get_num_procs()), omp_get_wtime());  // those of this thread
     Team team{member, body};
     team.synchronise();
-    open_region(threads, &team);
+    {
+        // Threads that start now keep this mode, also in regions of the host.
+        const ArithmeticMode as_found(inherited.host_arithmetic.value_or(ArithmeticMode::current()));
+        open_region(threads, &team);
+    }
     team.synchronise();
     const double end = omp_get_wtime();
     team_size::learn(threads, team.start, end, team.longest_absence + if_absence(end - team.last_finish));

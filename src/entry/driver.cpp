@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 
+#include "common/arithmetic.hpp"
 #include "entry/check.hpp"
 #include "entry/diag.hpp"
 #include "entry/dump.hpp"
@@ -224,6 +225,7 @@ private:
 }  // namespace
 
 int drive(const Call& call) noexcept {
+    const NoTraps quiet;
     const Dumps dumps;
     dumps.write_matrix(call);
     if (call.phase != VELDRIS_SELECTED_INVERSE && call.iparam && call.iparam[VELDRIS_IPARAM_ITERATIVE] == 1)

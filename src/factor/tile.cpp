@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "common/arithmetic.hpp"
 #include "factor/parts.hpp"
 #include "factor/pivot_recorder.hpp"
 #include "factor/product.hpp"

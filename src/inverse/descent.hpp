@@ -13,7 +13,7 @@
 //    A   B
 #pragma once
 
-#include "common/simd.hpp"
+#include "common/arithmetic.hpp"
 #include "common/spin_lock.hpp"
 #include "common/team_size.hpp"
 #include "factor/tree_cut.hpp"

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cfenv>
 #include <clocale>
 #include <filesystem>
 #include <fstream>
@@ -103,6 +104,17 @@ TEST(Host, MayHaveLoadedASerialBlas) {
     unsetenv("GLIBC_TUNABLES");
 }
 
+// The factorization overflows on the way.
+testing::AssertionResult overflows_without_a_signal(int route) {
+    Solver solver(grid(6, 20, 20, 20));
+    for (double& value : solver.problem.a) value *= 1e200;
+    solver.iparam(ITERATIVE) = route;
+    std::feclearexcept(FE_ALL_EXCEPT);
+    feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
+    const int error = solver.call(12), flags = std::fetestexcept(FE_ALL_EXCEPT);
+    return testing::AssertionResult(error == 0 && flags == 0) << "error " << error << ", flags " << flags;
+}
+
 testing::AssertionResult keeps_decimal_points(const char* locale) {
     setenv("LOCPATH", std::filesystem::current_path().c_str(), true);
     if (!std::setlocale(LC_NUMERIC, locale)) return testing::AssertionFailure() << "no such locale";
@@ -117,6 +129,11 @@ testing::AssertionResult keeps_decimal_points(const char* locale) {
         if (line.starts_with("[VELDRIS] cg-iteration:")) text += line + '\n';
     const auto has = [&](const char* part) { return text.find(part) != text.npos; };
     return testing::AssertionResult(has("e-01\n") && has(":  2. ") && !has(",")) << text;
+}
+
+TEST(Host, MayHaveArmedFloatingPointTraps) {
+    for (int route : {VELDRIS_DIRECT, VELDRIS_ITERATIVE})
+        EXPECT_EXIT(leave(overflows_without_a_signal(route)), ExitedWithCode(0), "");
 }
 
 TEST(Host, MayHaveADecimalComma) {

@@ -1,0 +1,38 @@
+// Floating-point traps of the host: off in the teams of a call, and on again in its own.
+#include <gtest/gtest.h>
+
+#include <cfenv>
+#include <thread>
+
+#include "common/arithmetic.hpp"
+#include "common/team_size.hpp"
+#include "common/threads.hpp"
+
+namespace {
+
+using namespace veldris;
+
+bool traps() { return ArithmeticMode::current() != ArithmeticMode::trapless(ArithmeticMode::current()); }
+
+void open_a_team_under_traps() {
+    feenableexcept(FE_DIVBYZERO);
+    if (!traps()) GTEST_SKIP() << "this processor has none";
+    std::atomic<int> members{0}, quiet_members{0}, quiet_threads{0};
+    {
+        const NoTraps quiet;
+        const ExpectedWork worth_a_team(10);
+        in_parallel(8, [&](int) {
+            ++members;
+            quiet_members += !traps();
+        });
+    }
+#pragma omp parallel
+    quiet_threads += !traps();
+    EXPECT_EQ(quiet_members, members);
+    EXPECT_EQ(quiet_threads, 0);
+}
+
+// On a thread whose OpenMP threads no other test has started.
+TEST(Traps, AreOffInTeamsOnly) { std::thread(open_a_team_under_traps).join(); }
+
+}  // namespace
