@@ -3,13 +3,14 @@
 
 enum { SIDE = 40, N = SIDE * SIDE, KEPT = SIDE };
 
-/* If b is 0 outside the kept unknowns, the kept part of the solution of A x = b solves S x = b. */
-static void check(System* whole, const System* schur) {
-    static double b[N], x[N];
-    for (int i = N - KEPT; i < N; ++i) b[i] = i % 7;
-    whole->iparam[VELDRIS_IPARAM_SCHUR_SIZE] = 0;
-    require(run(whole, VELDRIS_ANALYSE_FACTORIZE_SOLVE, b, x) == 0, "solve");
-    require(relative_residual(schur, b + N - KEPT, x + N - KEPT) < 1e-12, "the Schur complement");
+/* Solves A x = b by way of S. The kept unknowns are the last. */
+static void solve(System* s, System* schur, double* b, double* x) {
+    double* kept = x + N - KEPT;
+    s->iparam[VELDRIS_IPARAM_STAGE] = 1;
+    require(run(s, VELDRIS_SOLVE, b, x) == 0, "elimination"); /* kept = b2 - A21 inv(A11) b1 */
+    require(run(schur, VELDRIS_ANALYSE_FACTORIZE_SOLVE, kept, kept) == 0, "solve with S");
+    s->iparam[VELDRIS_IPARAM_STAGE] = 2;
+    require(run(s, VELDRIS_SOLVE, x, x) == 0, "substitution"); /* the other unknowns */
 }
 
 int main(void) {
@@ -23,7 +24,12 @@ int main(void) {
     veldris_get_schur(s.handle, &one, &one, &s.type, schur.a, schur.ia, schur.ja);
 
     printf("S has order %d and %d stored entries; S(1, 1) = %.6f\n", schur.n, entries, schur.a[0]);
-    check(&s, &schur);
+
+    static double b[N], x[N];
+    for (int i = 0; i < N; ++i) b[i] = i % 7;
+    initialize(&schur, VELDRIS_DIRECT);
+    solve(&s, &schur, b, x);
+    require(relative_residual(&s, b, x) < 1e-12, "the solution");
     release(&schur);
     release(&s);
 }

@@ -23,7 +23,8 @@
  * one handle only solves (phase 33) may overlap, each with its own iparam, dparam, b, x and error, and only if none of
  * them has to factorize first. While other programs keep cores busy, or a limit of the process forbids more threads, a
  * call uses fewer than asked, with the same results. A process may fork between calls: the OpenMP threads of the thread
- * that forks are ended first and start again when needed. The library stays loaded after dlclose.
+ * that forks are ended first and start again when needed. The library stays loaded after dlclose. The caller's
+ * floating-point traps are off during a call of veldris.
  *
  * ITERATIVE. With iparam(32) = 1, the phases 11 to 23 build an incomplete factor, which takes a fraction of the memory,
  * and the solves iterate with it as dparam(1) to (9) and iparam(42) say. veldrisinit prepares that for the types -2, 6
@@ -75,13 +76,14 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   matrix_number  the one that this call works on, from 1
  *   mtype          the matrix type; after the analysis it may change between 2 and -2, and between 4 and -4
  *   phase          what to do
- *   neqns          n, the number of equations; it and the pattern stay as they were analysed, or the error is -1
+ *   neqns          n, the number of equations, not 0; it and the pattern stay as they were analysed, or the error is -1
  *   a, ia, ja      the matrix, only read (but see phase -22 and iparam(41)). Phase 11 needs `a` only for matching;
  *                  phase 33 needs the matrix only to refine, to factorize first, or if it is diagonal
  *   perm           n integers, needed only with iparam(5), (31) or (40)
  *   nb             the number of right-hand sides
  *   iparam         64 integers: settings and results
- *   message_level  0: silent. 1: the cause of an error on standard error, statistics on standard output
+ *   message_level  0: silent, but for a line on standard output if a phase below 0 or a stage (iparam(26)) fails.
+ *                  1: the cause of an error on standard error, statistics on standard output
  *   b, x           nb columns of n values, one after the other: right-hand sides and solutions; x may be b
  *   error          0, or one of VELDRIS_ERROR_...; a failed factorization or solve keeps the analysis. A solve that is
  *                  not refined does not look at x: it gives 0 also if x overflows, or if b holds a NaN
@@ -155,6 +157,9 @@ void veldris_copy_symbolic_factor(void* handles, int* iparams, double* dparams, 
  *
  * The first entry writes S by compressed rows, the upper triangle for the types that store one: s + 1 row starts and
  * iparam(39) entries. Without a factor or a Schur block it writes nothing.
+ *
+ * A solve gives inv(A11) b1 and b2. For the types -2, -4 and 6, stage 1 of iparam(26) leaves b2 - A21 inv(A11) b1 in
+ * the last s entries. With inv(S) times that in their place, stage 2 returns the solution of A x = b.
  *
  * The second computes  block = alpha block + beta S(first_row to last_row, first_column to last_column)  for a dense
  * block that lies column by column; alpha and beta are real. For the types that store a triangle it touches only what
