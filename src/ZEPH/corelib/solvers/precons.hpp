@@ -8,11 +8,14 @@
 // - It holds parameters that hosts read and change, so Kind<K>::create makes it, and it stays. Its member
 //   set_up(precon&, smat&) replaces what the last one built, and is_set_up() tells whether it can be applied.
 //
-// A setup that cannot go on calls refuse(). K may also have:
+// A setup that cannot go on calls refuse("why"). K may also have:
 //
 //     int setup_result() const;                                what a setup that succeeds returns, instead of 1
 //     static constexpr bool keeps_matrix = false;              the setup does not set the field A
 //     void apply_transposed(vec& out, const vec& in);          for Kind<K>::apply_transposed
+//
+// A new kind is declared by ZEPH_PRECON_KIND in a header of include/zeph/, and named at the end of the table in
+// precons.cpp, whose length stands in zeph/precon.h.
 #pragma once
 
 #include <strings.h>
