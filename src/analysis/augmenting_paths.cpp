@@ -4,6 +4,8 @@
 #include <numeric>
 #include <utility>
 
+#include "common/distribute.hpp"
+
 namespace veldris {
 namespace {
 
@@ -22,13 +24,10 @@ double row_levelling_log(const Weights& weights, int i, std::span<const double> 
 }
 
 Weights transposed(const Weights& weights) {
-    Weights result{weights.rows(), Array<int>(weights.columns + 1), {}};
-    for (const Weights::Entry& e : weights.entries) ++result.start[e.column + 1];
-    std::partial_sum(result.start.begin(), result.start.end(), result.start.begin());
-    result.entries.resize(weights.entries.size());
-    Array<int> next(result.start.begin(), result.start.end() - 1);
-    for (int i = 0; i < weights.rows(); ++i)
-        for (const Weights::Entry& e : weights.row(i)) result.entries[next[e.column]++] = {i, e.weight};
+    Weights result{weights.rows(), {}, {}};
+    distribute(1, weights.rows(), weights.columns, result.start, result.entries, [&](int i, auto put) {
+        for (const Weights::Entry& e : weights.row(i)) put(e.column, [&] { return Weights::Entry{i, e.weight}; });
+    });
     return result;
 }
 
