@@ -31,15 +31,18 @@ LogLevel::LogLevel(int level) : outer_(std::exchange(inherited.log_level, level)
 
 LogLevel::~LogLevel() { inherited.log_level = outer_; }
 
-// Variable arguments cannot be handed on, so each printer is written out.
-#define PRINTER(name, level, prefix, suffix)       \
-    void name(const char* format, ...) {           \
-        if (!logs(level)) return;                  \
+// Variable arguments cannot be handed on, so each printer has these lines.
+#define APPEND_ARGUMENTS(level, prefix, suffix)    \
+    if (logs(level)) {                             \
         va_list arguments;                         \
         va_start(arguments, format);               \
         append(prefix, format, arguments, suffix); \
         va_end(arguments);                         \
     }
+#define APPEND_ERROR() APPEND_ARGUMENTS(1, "[VELDRIS/ML]>> ERROR: ", "\n")
+
+#define PRINTER(name, level, prefix, suffix) \
+    void name(const char* format, ...) { APPEND_ARGUMENTS(level, prefix, suffix) }
 #define EXPORTED_PRINTER(...) VELDRIS_EXPORT PRINTER(__VA_ARGS__)
 #define LINE_PRINTER(inner, exported, level, label)      \
     PRINTER(inner, level, "[VELDRIS/ML]>> " label, "\n") \
@@ -57,10 +60,7 @@ void Source::debug(const char* format, ...) const {
     if (!logs(2)) return;
     char prefix[160];
     std::snprintf(prefix, sizeof prefix, "[VELDRIS/ML]>> \t%s: ", source);
-    va_list arguments;
-    va_start(arguments, format);
-    append(prefix, format, arguments, "");
-    va_end(arguments);
+    APPEND_ARGUMENTS(2, prefix, "")
 }
 
 void clear_log() {
@@ -68,17 +68,19 @@ void clear_log() {
     if (!TextFile(log_file, "w")) std::printf("Error while opening file %s", log_file);
 }
 
-void give_up(Ending ending, const char* text) {
-    log_error("%s", text);
+void give_up(Ending ending, const char* format, ...) {
+    APPEND_ERROR()
     stop(ending);
 }
 
 void refuse(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    if (logs(1)) append("[VELDRIS/ML]>> ERROR: ", format, arguments, "\n");
-    va_end(arguments);
+    APPEND_ERROR()
     throw Refusal();
+}
+
+void refuse(Refusal refusal, const char* format, ...) {
+    APPEND_ERROR()
+    throw refusal;
 }
 
 void not_implemented() { give_up(Ending::not_implemented, "Function not implemented."); }

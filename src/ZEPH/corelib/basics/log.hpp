@@ -46,29 +46,37 @@ struct Source : Contracts {
 //
 //     here.require    the caller's, who broke a contract of the header: the process aborts
 //     refuse          nobody's: the matrix or its parameters do not suit the method, and the setup returns 0
-//     refuse_for      the same in code that also serves functions without a result: as_contract makes it an abort
-//     give_up, stop   the machine's or ours: memory, a missing method, a singular block and no way to return that;
-//                     with and without a line in the log
-//
-// admit_matrix, refuse_unless_done and stop_unless_done are tests that end in one of these.
+//     give_up, stop   whatever else ends the process, with and without a line in the log
 
 // Logs the text as an error, then stops.
-[[noreturn]] void give_up(Ending ending, const char* text);
+[[noreturn]] void give_up(Ending ending, const char* format, ...) ZEPH_PRINTF(2, 3);
 [[noreturn]] void not_implemented();
 
-// A setup that cannot go on, though nobody broke a contract: its matrix or its parameters do not suit the method.
-struct Refusal {};
+struct Refusal {
+    const char* condition = "the method suits the matrix";  // which does not hold
+};
 
-// Logs the text as an error, and throws a Refusal.
+// Both log the text as an error, and throw a Refusal.
 [[noreturn]] void refuse(const char* format, ...) ZEPH_PRINTF(1, 2);
+[[noreturn]] void refuse(Refusal refusal, const char* format, ...) ZEPH_PRINTF(2, 3);
 
-// The result of setup(), or 0 after a refusal. Every exported function that may meet one ends it here.
+// The result of setup(), or 0 after a refusal. Every exported function that may meet one ends it here,
 template <class Setup>
 int unless_refused(Setup setup) {
     try {
         return setup();
     } catch (const Refusal&) {
         return 0;
+    }
+}
+
+// or here if it has no result: the condition then is a contract that the caller broke.
+template <class Body>
+void as_contract(const Source& source, Body body, const char* function = __builtin_FUNCTION()) {
+    try {
+        body();
+    } catch (const Refusal& refusal) {
+        source.broken(refusal.condition, function);
     }
 }
 

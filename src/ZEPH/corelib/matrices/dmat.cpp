@@ -41,7 +41,7 @@ void clear(dmat& a) {
     drop_pivots(a);
 }
 
-void stop_unless_done(const char* routine, int info) {
+void check_info(const char* routine, int info) {
     if (info == 0) return;
     char text[40];
     std::snprintf(text, sizeof text, "Error after %s %d", routine, info);
@@ -127,7 +127,7 @@ void factorize_transpose(dmat& a) {
     const SerialBlas serial;
     int info = 0;
     lapack::dgetrf(a.m, a.n, a.a, at_least_one(a.m), pivots(a), info);
-    stop_unless_done("DGETRF", info);
+    check_info("DGETRF", info);
 }
 
 void solve_transposed(dmat& factors, vec& x) {
@@ -137,7 +137,7 @@ void solve_transposed(dmat& factors, vec& x) {
     if (info == 0)
         lapack::dgetrs('N', factors.n, 1, factors.a, at_least_one(factors.m), factors.perm, x.v, at_least_one(x.n),
                        info);
-    stop_unless_done("DGETRS", info);
+    check_info("DGETRS", info);
 }
 
 int symmetric_eigenvalues(dmat& a, double* eigenvalues, dmat& vectors_by_rows) {

@@ -6,9 +6,7 @@ namespace veldris::zeph {
 
 void admit_matrix(const smat& a, const char* kind, Admitted values) {
     const auto demand = [kind](bool holds, const char* condition, const char* what) {
-        if (holds) return;
-        log_error("%s %s.", kind, what);
-        throw UnmetCondition{{}, condition};
+        if (!holds) refuse(Refusal{condition}, "%s %s.", kind, what);
     };
     const Index entries = a.ia[a.m];
     demand(a.m == a.n, "A->m == A->n", "needs a square matrix");

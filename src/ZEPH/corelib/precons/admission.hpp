@@ -5,11 +5,6 @@
 
 namespace veldris::zeph {
 
-// A refusal that names the condition which does not hold, for the exported functions that have no result.
-struct UnmetCondition : Refusal {
-    const char* condition;
-};
-
 enum class Admitted { real_or_complex, real, real_and_finite };
 
 // Refuses, in the name of `kind`, a matrix that is not square, has no values, or has others than those admitted.

@@ -4,12 +4,13 @@ namespace veldris::zeph {
 namespace {
 
 [[noreturn]] void refuse_infinite() {
-    refuse_for("the factor is finite", "The incomplete LDL^T factor is singular or not finite.");
+    refuse(Refusal{"the factor is finite"}, "The incomplete LDL^T factor is singular or not finite.");
 }
 
 Owned<ildlt_info> new_factor_record(const smat& a, const perm* start) {
     if (start && (start->n != a.m || !is_permutation(*start, [](const char* text) { log_error("%s", text); })))
-        refuse_for("perm_is_consistent (perm) && perm->n == A->m", "The given order is no permutation of the rows.");
+        refuse(Refusal{"perm_is_consistent (perm) && perm->n == A->m"},
+               "The given order is no permutation of the rows.");
     Owned<ildlt_info> factor = new_record<ildlt_info>();
     factor->D = new_vec(a.m, a.is_complex).release();
     factor->E = zero_vec(a.m, a.is_complex).release();
@@ -38,17 +39,13 @@ Scratch<V> target_by_label(const vec& target, const perm& labels) {
 
 }  // namespace
 
-void refuse_for(const char* condition, const char* reason) {
-    log_error("%s", reason);
-    throw UnmetCondition{{}, condition};
-}
-
 void admit_target(const vec* target, const smat& a) {
-    if (!target) refuse_for("compens_target != NULL", "Compensation needs a target vector.");
-    if (target->n != a.m) refuse_for("compens_target->n == A->m", "The target vector has the wrong length.");
+    if (!target) refuse(Refusal{"compens_target != NULL"}, "Compensation needs a target vector.");
+    if (target->n != a.m) refuse(Refusal{"compens_target->n == A->m"}, "The target vector has the wrong length.");
     if (target->is_complex && !a.is_complex)
-        refuse_for("compens_target->is_complex == 0", "A real matrix needs a real target vector.");
-    if (a.m > 0 && !(min_norm(*target) > 0)) refuse_for("compens_target->v[i] != 0", "The target vector has a zero.");
+        refuse(Refusal{"compens_target->is_complex == 0"}, "A real matrix needs a real target vector.");
+    if (a.m > 0 && !(min_norm(*target) > 0))
+        refuse(Refusal{"compens_target->v[i] != 0"}, "The target vector has a zero.");
 }
 
 Index completed_length(const smat& a, Index i) {

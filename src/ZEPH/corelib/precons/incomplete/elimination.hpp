@@ -25,18 +25,6 @@
 
 namespace veldris::zeph {
 
-// Logs the reason as an error, and throws an UnmetCondition.
-[[noreturn]] void refuse_for(const char* condition, const char* reason);
-
-template <class Body>
-void as_contract(const Source& source, Body body, const char* function = __builtin_FUNCTION()) {
-    try {
-        body();
-    } catch (const UnmetCondition& unmet) {
-        source.broken(unmet.condition, function);
-    }
-}
-
 inline constexpr char this_ldlt[] = "This incomplete LDL^T";  // in refusals
 inline constexpr char symmetric_only[] = "Use ILDL^T only with really symmetric matrices!";
 

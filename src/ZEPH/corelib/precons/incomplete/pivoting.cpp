@@ -12,10 +12,7 @@ constexpr double Settings::*double_slots[] = {&Settings::drop, &Settings::fill, 
 
 void announce_pair_mode(const PivotingNames& kind, const Settings& settings) {
     const int mode = settings.pair_mode;
-    if (mode < no_pairs || mode > dominant_pairs) {
-        log_error("Unknown pivoting option: %d!", mode);
-        stop(Ending::unavailable);
-    }
+    if (mode < no_pairs || mode > dominant_pairs) give_up(Ending::unavailable, "Unknown pivoting option: %d!", mode);
     if (mode == neighbour_pairs)
         kind.source.debug(" - Tri-diagonal 2x2 pivoting (%.2e) \n", settings.alpha);
     else if (mode != kind.other_pair_mode)
@@ -74,7 +71,8 @@ void PivotingSettings::write_to(precon& p) const {
 
 Index announce_thinning(const Source& source, const Settings& settings, const smat& a) {
     if (settings.fill_strategy != ZEPH_FILL_MAX_AVERAGE)
-        refuse_for("max_fill_strategy == ZEPH_FILL_MAX_AVERAGE", "This incomplete LDL^T needs max fill strategy 1.");
+        refuse(Refusal{"max_fill_strategy == ZEPH_FILL_MAX_AVERAGE"},
+               "This incomplete LDL^T needs max fill strategy 1.");
     if (!a.sym) log_warning(symmetric_only);
     const Index limit = announce_fill_limit(source, ZEPH_FILL_MAX_AVERAGE, a, settings.fill);
     if (settings.drop_style >= ZEPH_DROP_BY_DIAGONAL && settings.drop_style <= ZEPH_DROP_BY_NORM)
@@ -90,8 +88,7 @@ Index announce_thinning(const Source& source, const Settings& settings, const sm
 void check_drop_style(int style) {
     if (style == ZEPH_DROP_BY_DIAGONAL || style == ZEPH_DROP_BY_INVERSE) return;
     if (style != ZEPH_DROP_BY_NORM) give_up(Ending::unavailable, "Unknown dropping style.");
-    log_error("Dropping style `%d' not supported.", style);
-    stop(Ending::unavailable);
+    give_up(Ending::unavailable, "Dropping style `%d' not supported.", style);
 }
 
 Index announce_setup(const PivotingNames& kind, const Settings& settings, const smat& a) {

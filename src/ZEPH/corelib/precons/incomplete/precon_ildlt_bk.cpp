@@ -31,8 +31,7 @@ Index length_from_diagonal(const smat& a, Index i) {
 void announce_pairs(int mode) {
     if (mode == 0) return here.debug(" - 2x2 DISABLED.\n");
     if (mode == 1) return here.debug(" - Tridiagonal 2x2 pivoting.\n");
-    log_error("Unknown 2x2 pivoting strategy: %d", mode);
-    stop(Ending::unavailable);
+    give_up(Ending::unavailable, "Unknown 2x2 pivoting strategy: %d", mode);
 }
 
 void complain_of_drop_style(int style) {

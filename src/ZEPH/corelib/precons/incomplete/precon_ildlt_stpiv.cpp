@@ -169,7 +169,7 @@ StaticFactor factorize_with_static_pivots(const PivotingSettings& settings, cons
     const Index limit = announce_setup(StaticPivots::names, settings, a);
     admit_matrix(a, this_ldlt, Admitted::real_or_complex);
     if (a.is_complex && settings.pair_mode == dominant_pairs)
-        refuse_for("is_complex == 0", "Maximum dominance pivoting needs a real matrix.");
+        refuse(Refusal{"is_complex == 0"}, "Maximum dominance pivoting needs a real matrix.");
     return visit(a, [&]<class V>(Csr<V>) { return StaticRun<V>(settings, a, start, limit).factorize(a, timer); });
 }
 

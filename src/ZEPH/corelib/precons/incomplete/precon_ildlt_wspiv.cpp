@@ -17,7 +17,7 @@ public:
         const Timer timer;
         const Index limit = announce_setup(names, settings, a);
         admit_matrix(a, this_ldlt, Admitted::real);
-        if (settings.pair_mode == dominant_pairs) refuse_for("pivot2x2 == 1", "ILDLT_WSPIV has no 2x2 pivots.");
+        if (settings.pair_mode == dominant_pairs) refuse(Refusal{"pivot2x2 == 1"}, "ILDLT_WSPIV has no 2x2 pivots.");
         SkippedPivots run(settings, a, info.perm, limit);
         run.eliminate(a.m);
         hand_over(info, run.finish(names.source));

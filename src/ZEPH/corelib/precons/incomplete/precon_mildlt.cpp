@@ -90,10 +90,7 @@ void announce(const precon& p) {
 
 // Returns the scaling, if the preordering has one. An empty `order` receives the order; otherwise it is not computed.
 Owned<vec> preorder(int preordering, const smat& a, Owned<perm>& order) {
-    if (!is_known(preordering)) {
-        log_error("Unknown reordering `%d'.", preordering);
-        stop(Ending::unavailable);
-    }
+    if (!is_known(preordering)) give_up(Ending::unavailable, "Unknown reordering `%d'.", preordering);
     const auto reduce_fill =
         preordering == dissection || preordering == dissection_of_pairs ? order_by_dissection : order_by_amd;
     Owned<perm> computed = identity_perm(a.m);

@@ -45,7 +45,7 @@ public:
             if (!nodes_[i].range.is_empty()) by_position_.push_back(i);
         std::ranges::sort(by_position_, {}, [&](Index i) { return nodes_[i].range.begin; });
         if (tuples_ == 0 || !covers(n))
-            refuse_for("ddist covers each position once", "The partition does not cover each position once.");
+            refuse(Refusal{"ddist covers each position once"}, "The partition does not cover each position once.");
     }
 
     Node& operator[](Index i) { return nodes_[i]; }
@@ -155,7 +155,7 @@ public:
 
     void factorize(const precon& p, const smat& a, const perm* ddist) {
         factor_.reset();
-        if (!ddist) refuse_for("ddist", "PARILDLT needs the partition `ddist'.");
+        if (!ddist) refuse(Refusal{"ddist"}, "PARILDLT needs the partition `ddist'.");
         PivotingSettings settings = PivotingSettings::of(p);
         settings.compensation = 0;  // its slot has another meaning here
         settings.estimator = p.ipar[estimator_slot];
