@@ -185,20 +185,29 @@ Verdict<V, order> judge_bounded(const Candidates& all, double kappa) {
 
 template <class V, int order>
 Verdict<V, order> judge(const Pivot<V, order>& pivot, int strategy, double kappa) {
+    using Choice = Candidate<V, order>;
     if (strategy < largest_sum || strategy > most_growth_too) return {};
     const auto all = candidates_for(pivot, strategy);
-    if (strategy == bounded) return judge_bounded<V, order>(all, kappa);
-
-    const bool by_growth = strategy == most_growth || strategy == most_growth_too;
-    const Candidate<V, order>& chosen = by_growth ? best_of(all, &Candidate<V, order>::growth, order == 1)
-                                                  : best_of(all, &Candidate<V, order>::total, order == 1);
-    std::array<V, order> x = chosen.x;
-    if (strategy == largest_sum_scaled) {
-        if (order == 1) x = chosen.r;
-        return {largest_size(chosen.r), x, x};
+    const auto best = [&](auto key) -> const Choice& { return best_of(all, key, order == 1); };
+    const auto plain_verdict = [](const Choice& choice) {
+        return Verdict<V, order>{largest_size(choice.x), choice.x, choice.x};
+    };
+    switch (strategy) {
+        case largest_sum: return plain_verdict(best(&Choice::total));
+        case largest_sum_scaled: {
+            const Choice& choice = best(&Choice::total);
+            const auto& x = order == 1 ? choice.r : choice.x;
+            return {largest_size(choice.r), x, x};
+        }
+        case largest_sum_adjusted: {
+            const Choice& choice = best(&Choice::total);
+            Verdict<V, order> verdict = plain_verdict(choice);
+            if (order == 1 && choice.rows > 0) verdict.x[0] += choice.sum / choice.rows;
+            return verdict;
+        }
+        case bounded: return judge_bounded<V, order>(all, kappa);
+        default: return plain_verdict(best(&Choice::growth));
     }
-    if (strategy == largest_sum_adjusted && order == 1 && chosen.rows > 0) x[0] += chosen.sum / chosen.rows;
-    return {largest_size(chosen.x), x, chosen.x};
 }
 
 }  // namespace veldris::zeph::condest
