@@ -45,6 +45,25 @@ struct Target {
     int first;  // the position of its first column
 };
 
+// Two levels: the slice receives what these parts give, the sum of their left half and that of their right half. The
+// latter needs the next slice, unless one of the halves gives nothing. subtract(updates, slice) does a single part.
+template <class V, class Subtract>
+bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, DenseView<V> slice, Subtract subtract) {
+    if (parts.size() == 1) {
+        clear(slice);
+        return subtract(updates, slice);
+    }
+    const auto left = parts.first(parts.size() / 2), right = parts.last(parts.size() / 2);
+    const auto of_left = from_sources(updates, 0, right.front().begin), of_right = updates.subspan(of_left.size());
+    if (of_left.empty()) return sum_parts(right, of_right, slice, subtract);
+    if (!sum_parts(left, of_left, slice, subtract)) return false;
+    if (of_right.empty()) return true;
+    const DenseView<V> next = slice.part(slice.rows, 2 * slice.rows, 0, slice.cols);
+    if (!sum_parts(right, of_right, next, subtract)) return false;
+    add<V>(next, slice);
+    return true;
+}
+
 template <class K>
 class Tile {
     using V = typename K::factor;
@@ -195,25 +214,11 @@ private:
         if (updates.empty()) return true;
         const DenseView<V> total{slices_, rows_.size(), columns_.size(), stride_of_copy<V>(columns_.size())};
         for (int i = rows_.begin; i < rows_.end; ++i) place_[list_[i]] = i - rows_.begin;
-        if (!sum_parts(std::span(analysis_.stretches).first(analysis_.domains), updates, total)) return false;
+        const auto subtract = [&](std::span<const Update> of_part, DenseView<V> slice) {
+            return subtract_sources(of_part, {slice, node_.first + columns_.begin});
+        };
+        if (!sum_parts(std::span(analysis_.stretches).first(analysis_.domains), updates, total, subtract)) return false;
         add<V>(total, part(lower_, rows_, columns_));
-        return true;
-    }
-
-    // The slice receives what these parts give; those behind it are free. A half that gives nothing needs none.
-    bool sum_parts(std::span<const Stretch> parts, std::span<const Update> updates, DenseView<V> slice) const {
-        if (parts.size() == 1) {
-            clear(slice);
-            return subtract_sources(updates, {slice, node_.first + columns_.begin});
-        }
-        const auto left = parts.first(parts.size() / 2), right = parts.last(parts.size() / 2);
-        const auto of_left = from_sources(updates, 0, right.front().begin), of_right = updates.subspan(of_left.size());
-        if (of_left.empty()) return sum_parts(right, of_right, slice);
-        if (!sum_parts(left, of_left, slice)) return false;
-        if (of_right.empty()) return true;
-        const DenseView<V> next = slice.part(slice.rows, 2 * slice.rows, 0, slice.cols);
-        if (!sum_parts(right, of_right, next)) return false;
-        add<V>(next, slice);
         return true;
     }
 
