@@ -84,12 +84,12 @@ Assignment assign(const Weights& weights, const Array<double>& column_log, std::
     Draft start{Array<int>(weights.columns, -1), column_log};
     std::ranges::copy(favourite, start.row_of.begin());
     AugmentingPaths paths(weights, start);
-    const bool served = paths.serve_each(patience_for(weights));
-    if (served && !paths.leaves_rows_over()) return paths.result();
-    if (!served && weights.rows() != weights.columns) return solve_as_square(weights, column_log, paths.draft());
-    if (!served) {
+    if (!paths.serve_each(patience_for(weights))) {
+        if (weights.rows() != weights.columns) return solve_as_square(weights, column_log, paths.draft());
         paths.restart(paths.draft());
         serve_together(paths, weights);
+    } else if (!paths.leaves_rows_over()) {
+        return paths.result();
     }
     paths.raise_columns(column_log);
     return paths.result();
