@@ -32,7 +32,7 @@ inline constexpr Failure refinement_diverged{Error::numerical, -112};
 
 using FileName = std::array<char, 40>;
 
-// Thrown in place of file_failed, which its handler makes of it.
+// What has failed on a file. It is thrown as it is, and reported as file_failed.
 struct FileFailure {
     FileName name{};
     const char* action = "";  // that was not possible

@@ -101,7 +101,7 @@ private:
         run_factorization_and_solve(request);
     }
 
-    // What the shortcut has left, or all if the caller has switched it off.
+    // Whatever `answer` (entry.cpp) has not solved on the spot. Calls of veldris_ccc_ do not pass it.
     void solve_diagonal(DiagonalWay way) {
         require_pointers(way != DiagonalWay::complain);
         const bool divides = way == DiagonalWay::divide;

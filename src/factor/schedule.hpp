@@ -4,11 +4,10 @@
 // them. Whatever a task waits for stands earlier in the list, so it has been taken by a running thread: nothing can
 // deadlock, however small the team turns out. A failure ends all waiting and the handing out.
 //
-// On a path of small supernodes each waits for the one below, and to hand it over takes longer than to compute it. The
-// task of the last tile below such a path therefore goes on with the path. That keeps the rule: all that the path waits
-// for lies beneath it, which is this tile and what hangs from the path, whole subtrees at the head of the list, or else
-// lies beneath the tile's supernode or in it, and stands before the tile. Only what is above the path waits for it. If
-// the whole tree is little more than a path, one thread does it all.
+// On a path of small supernodes each waits for the one below, and handing it over takes longer than computing it. So
+// the task of the last tile below such a path goes on with the path. What the path waits for still stands earlier in
+// the list: the whole subtrees that hang from it, at the head, and the other tiles of that last tile's supernode with
+// all that is beneath them. If the whole tree is little more than a path, one thread does it all.
 //
 // Out of core the same is done for one stretch at a time, with all supernodes before it finished.
 #pragma once

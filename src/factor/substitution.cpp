@@ -23,7 +23,7 @@ public:
         for (int i = 0; i < order && !t.unit; ++i) reciprocals_[i] = V(1) / t(i, i);
     }
 
-    // Of both, as many as one Packed holds.
+    // At most as many rows, or columns, as one Packed holds.
     void treat_rows(DenseView<V> b) const {
         treat(
             b.rows,
