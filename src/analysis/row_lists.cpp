@@ -105,18 +105,24 @@ private:
 template <class Use>
 void climb_tree(const Analysis& analysis, int threads, Use use) {
     const int count = int(analysis.supernodes.size());
-    if (threads == 1 || analysis.n < 4 * rows_of_a_piece) return void(std::ranges::for_each(analysis.postorder, use));
+    if (threads == 1 || analysis.n < 4 * rows_of_a_piece) {
+        std::ranges::for_each(analysis.postorder, use);
+        return;
+    }
     Array<int> columns(size_t(count) + 1);  // of each subtree
-    for (int k = 0; k < count; ++k)
-        columns[analysis.supernodes[k].parent] += columns[k] += analysis.supernodes[k].columns;
+    for (int k = 0; k < count; ++k) {
+        columns[k] += analysis.supernodes[k].columns;
+        columns[analysis.supernodes[k].parent] += columns[k];
+    }
     const int most = analysis.n / threads;
 
     Array<int> top, cuts{0};  // the supernodes above the subtrees, and pieces of the postorder that part no subtree
     for (int step = 0, gathered = 0; int k : analysis.postorder) {
         ++step;
-        if (columns[k] > most)
-            top.push_back(k);
-        else if (columns[analysis.supernodes[k].parent] > most && (gathered += columns[k]) > most / 8) {
+        const bool is_root = columns[k] <= most && columns[analysis.supernodes[k].parent] > most;
+        if (columns[k] > most) top.push_back(k);
+        if (is_root) gathered += columns[k];
+        if (is_root && gathered > most / 8) {
             cuts.push_back(step);
             gathered = 0;
         }

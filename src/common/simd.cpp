@@ -19,7 +19,8 @@ int widest_vector_bytes() {
     const bool avx2 = PROCESSOR_HAS(AVX2, "avx2") && PROCESSOR_HAS(FMA, "fma");
     const bool avx512 = PROCESSOR_HAS(AVX512F, "avx512f") && PROCESSOR_HAS(AVX512VL, "avx512vl") &&
                         PROCESSOR_HAS(AVX512DQ, "avx512dq") && PROCESSOR_HAS(AVX512BW, "avx512bw");
-    return !avx2 ? 16 : avx512 ? 64 : 32;
+    if (!avx2) return 16;
+    return avx512 ? 64 : 32;
 }
 
 }  // namespace veldris

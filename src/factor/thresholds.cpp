@@ -122,7 +122,10 @@ void Thresholds::find_maxima(int begin, int end, bool first) {
 
 // A maximum has the same bits in whatever order it is taken.
 void Thresholds::raise(double& largest, double candidate) const {
-    if (!shared_) return void(largest = std::max(largest, candidate));
+    if (!shared_) {
+        largest = std::max(largest, candidate);
+        return;
+    }
     const std::atomic_ref shared(largest);
     for (double seen = shared.load(std::memory_order_relaxed); candidate > seen;)
         if (shared.compare_exchange_weak(seen, candidate, std::memory_order_relaxed)) return;

@@ -244,7 +244,10 @@ private:
                 if (end[-1] > list_[own.end - 1]) end = std::upper_bound(begin, end, list_[own.end - 1]);
                 return Range{int(begin - list), int(end - list)};
             };
-            if ((columns = meeting(columns, columns_)).empty() || (rows = meeting(rows, rows_)).empty()) return true;
+            columns = meeting(columns, columns_);
+            if (columns.empty()) return true;
+            rows = meeting(rows, rows_);
+            if (rows.empty()) return true;
         }
         if (!progress_.await_supernode(update.source)) return false;
         const Range pivots{0, source.columns};

@@ -82,8 +82,10 @@ const Descent::Piece* Descent::next_piece(const Piece* finished, int slot) {
     const Piece* piece = finished ? take(Readiness::upper, finished) : nullptr;
     while (!piece && unfinished_ > 0)
         wait_until([&] {
-            if ((piece = take(Readiness::upper)) || take_turn(slot)) return true;
-            return (piece = take(Readiness::subtrees)) || unfinished_ == 0;
+            piece = take(Readiness::upper);
+            if (piece || take_turn(slot)) return true;
+            piece = take(Readiness::subtrees);
+            return piece || unfinished_ == 0;
         });
     return piece;
 }

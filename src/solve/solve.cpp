@@ -95,7 +95,9 @@ struct Arrangement {
 
 Transfer::Entries entries_of(const Analysis& analysis, int partial) {
     using enum Transfer::Entries;
-    return partial >= 2 && analysis.marked >= 0 ? compact : partial == 1 && analysis.marked > 0 ? marked : all;
+    if (partial >= 2 && analysis.marked >= 0) return compact;
+    if (partial == 1 && analysis.marked > 0) return marked;
+    return all;
 }
 
 Transfer::Order order_of(bool permuted, bool as_rows) {
@@ -250,12 +252,12 @@ private:
         each_piece(0, out_.count(), [&](int from, int to) { out_.scatter(group, from, to); });
     }
 
-    // Alone, the order of the tasks' numbers follows the factor through memory.
     void perform(Worker& worker, void (*step)(const Sweep&, int), const Sweep& sweep, bool forward) const {
         const int count = int(plan_.tasks.size());
         const Array<int>& order = forward ? plan_.forward_order : plan_.backward_order;
         worker.each(count, [&](int k) {
-            const int task = !worker.alone() ? order[k] : forward ? k : count - 1 - k;
+            const int in_memory_order = forward ? k : count - 1 - k;
+            const int task = worker.alone() ? in_memory_order : order[k];
             if (task >= sweep.first_task) step(sweep, task);
         });
     }

@@ -99,7 +99,8 @@ Transfer::Transfer(const Factorized& system, Order order, Entries entries, bool 
     const Scaling& scaling = system.factor.scaling;
     const bool matched = order == Order::rows && !analysis_.matched_row.empty();
     position_ = matched ? system.plan.row_position.data() : analysis_.invp.data();
-    scale_ = !scaled || scaling.empty() ? nullptr : order == Order::rows ? scaling.row.data() : scaling.column.data();
+    const Array<double>& scale = order == Order::rows ? scaling.row : scaling.column;
+    scale_ = scaled && !scale.empty() ? scale.data() : nullptr;
 }
 
 template <class Use>

@@ -79,7 +79,10 @@ Index from_diagonal(const smat& a, Index i) {
 struct Extremes {
     double smallest = DBL_MAX, largest = DBL_MIN;
 
-    void include(double x) { smallest = std::min(smallest, x), largest = larger(largest, x); }
+    void include(double x) {
+        smallest = std::min(smallest, x);
+        largest = larger(largest, x);
+    }
 };
 
 // One more than the buckets, of 100 over the range of the off-diagonal magnitudes and taken from the largest down, that

@@ -145,11 +145,12 @@ public:
 
 private:
     void drop_dotted_blocks() {
-        const auto block = [m = Index(sizes_.m), k = Index(sizes_.k)](Index i) {
-            return i < m ? 1 : i < m + k ? 2 : 3;
-        };
+        const Index border = sizes_.m, end = border + sizes_.k;
+        const auto in_border = [=](Index i) { return i >= border && i < end; };
         resize(*system_, rebuild_rows(real_view(*system_), [&](Index i, Index j, double) {
-            return block(i) * block(j) != 2 && block(i) + block(j) != 6;
+            const bool beside_d = (i < border && in_border(j)) || (in_border(i) && j < border);
+            const bool beside_b = i >= end && j >= end;
+            return !beside_d && !beside_b;
         }));
     }
 
