@@ -97,7 +97,8 @@ Graph merged(const Rows rows, const Graph& columns) {
         }
         int previous = -1;
         auto add = [&](int j) {
-            if (j != i && j != previous) graph.adjacent.push_back(previous = j);
+            if (j != i && j != previous) graph.adjacent.push_back(j);
+            previous = j;
         };
         auto stored = row.begin();
         for (int j : columns.neighbours(i)) {

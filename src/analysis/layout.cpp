@@ -18,14 +18,6 @@ double symmetric_operations(const Supernode& node) {
     return w * (m * (m + w + 1) + (w + 1) * (2 * w + 1) / 6);
 }
 
-// By supernode, and last for the whole forest.
-Array<double> operations_of_subtrees(const Array<Supernode>& supernodes) {
-    Array<double> sums(supernodes.size() + 1);
-    for (size_t k = 0; k < supernodes.size(); ++k)
-        sums[supernodes[k].parent] += sums[k] += symmetric_operations(supernodes[k]);
-    return sums;
-}
-
 // As few pivot blocks as may be, of about the same width. `cuts` receives their borders, 0 and the last included.
 void cut_pivot_blocks(const Supernode& node, const Partition& partition, int pivot_width, Array<int>& cuts) {
     cuts.assign(1, 0);
@@ -99,7 +91,7 @@ void lay_out(const Partition& partition, PivotWidths widths, Analysis& analysis)
     analysis.pivot_block_end.resize(analysis.n);
     analysis.borders.reserve(2 * analysis.supernodes.size() + analysis.n / 16);
     Array<int> cuts;
-    const Array<double> operations = operations_of_subtrees(analysis.supernodes);
+    const Array<double> operations = sums_of_subtrees(analysis.supernodes, symmetric_operations);
     const int top_tile_size = shape::top_tile_size(operations.back());
     for (size_t k = 0; k < analysis.supernodes.size(); ++k) {
         Supernode& node = analysis.supernodes[k];

@@ -64,8 +64,10 @@ double balancing_shift(const Assignment& matching) {
 std::optional<Assignment> match_diagonal(const Matrix& matrix, int leading) {
     const Pattern& pattern = matrix.pattern;
     Array<double> diagonal(leading);
-    for (int i = 0; i < leading; ++i)
-        if (!takes_part(diagonal[i] = diagonal_modulus(matrix, i))) return {};
+    for (int i = 0; i < leading; ++i) {
+        diagonal[i] = diagonal_modulus(matrix, i);
+        if (!takes_part(diagonal[i])) return {};
+    }
     for (int i = 0; i < leading; ++i) {
         const double mirrored_limit = stores_triangle(matrix.type) ? diagonal[i] : std::numeric_limits<double>::max();
         for (int k = pattern.begin(i); k < pattern.end(i); ++k)

@@ -109,11 +109,8 @@ void climb_tree(const Analysis& analysis, int threads, Use use) {
         std::ranges::for_each(analysis.postorder, use);
         return;
     }
-    Array<int> columns(size_t(count) + 1);  // of each subtree
-    for (int k = 0; k < count; ++k) {
-        columns[k] += analysis.supernodes[k].columns;
-        columns[analysis.supernodes[k].parent] += columns[k];
-    }
+    const Array<int> columns =
+        sums_of_subtrees(analysis.supernodes, [](const Supernode& node) { return node.columns; });
     const int most = analysis.n / threads;
 
     Array<int> top, cuts{0};  // the supernodes above the subtrees, and pieces of the postorder that part no subtree

@@ -21,6 +21,17 @@ Partition find_supernodes(const OrderedGraph& graph, const EliminationOrder& ord
 void sort_columns(const OrderedGraph& graph, const Analysis& analysis, int fixed_from, int threads,
                   Partition& partition);
 
+// By supernode: own(node) summed over its subtree; and last over the whole forest.
+template <class Own>
+auto sums_of_subtrees(const Array<Supernode>& supernodes, Own own) {
+    Array<decltype(own(supernodes[0]))> sums(supernodes.size() + 1);
+    for (size_t k = 0; k < supernodes.size(); ++k) {
+        sums[k] += own(supernodes[k]);
+        sums[supernodes[k].parent] += sums[k];
+    }
+    return sums;
+}
+
 // Fills in the row lists.
 void list_rows(const OrderedGraph& graph, const Partition& partition, int threads, Analysis& analysis);
 

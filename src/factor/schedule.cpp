@@ -89,7 +89,10 @@ void Schedule::plan(const Analysis& analysis, int threads) {
         // A tile is due when the work beneath it is done. Neighbouring supernodes thus take turns.
         double due = subtrees.of(k) - costs_[k];
         const double step = double(costs_[k]) / (tiles_of(node) + 1);
-        each_tile(analysis, k, [&](TileId id) { upper_.push_back({id, k, due += step}); });
+        each_tile(analysis, k, [&](TileId id) {
+            due += step;
+            upper_.push_back({id, k, due});
+        });
     });
     std::ranges::sort(runs_, std::greater(), &Subtrees::cost);
     std::ranges::stable_sort(upper_, {}, &UpperTask::due);

@@ -28,8 +28,10 @@ public:
     template <class Cost>
     SubtreeCosts(const Analysis& analysis, Scope scope, Cost cost)
         : analysis_(analysis), scope_(scope), sums_(scope.end - scope.begin + 1) {
-        for (int k = scope.begin; k < scope.end; ++k)
-            sums_[place(analysis.supernodes[k].parent)] += sums_[place(k)] += cost(k);
+        for (int k = scope.begin; k < scope.end; ++k) {
+            double& sum = sums_[place(k)] += cost(k);
+            sums_[place(analysis.supernodes[k].parent)] += sum;
+        }
     }
 
     double of(int supernode) const { return sums_[place(supernode)]; }

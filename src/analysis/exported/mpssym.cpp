@@ -109,15 +109,18 @@ void raise_row(const ZEPHVELD_smat& a, const perm& row_of, const perm& column_of
     Array<double> rise(a.m);
     Array<char> settled(a.m);
     std::priority_queue<std::pair<double, int>, Array<std::pair<double, int>>> waiting;
-    waiting.emplace(rise[first] = std::log(factor), first);
+    const auto raise = [&](int row, double log) {
+        rise[row] = log;
+        waiting.emplace(log, row);
+    };
+    raise(first, std::log(factor));
     while (!waiting.empty()) {
         const int i = waiting.top().second;
         waiting.pop();
         if (std::exchange(settled[i], true)) continue;
         for (const Weights::Entry& e : weights.row(i)) {
             const double excess = e.weight + std::log(u[i]) + rise[i] + std::log(v[e.column]);
-            if (const int next = row_of.p[e.column]; !settled[next] && excess > rise[next])
-                waiting.emplace(rise[next] = excess, next);
+            if (const int next = row_of.p[e.column]; !settled[next] && excess > rise[next]) raise(next, excess);
         }
     }
     for (Index i = 0; i < a.m; ++i) {
