@@ -8,7 +8,6 @@
 #include <ranges>
 
 #include "common/distribute.hpp"
-#include "common/scalar.hpp"
 
 namespace veldris {
 namespace {
@@ -16,11 +15,6 @@ namespace {
 constexpr double tiny_diagonal = 1e-8;  // up to here a diagonal entry counts as missing
 constexpr double largest_factor = 1e25f;
 constexpr double extreme_log = 354.891356446692;  // half the logarithm of the largest number
-
-double modulus_at(const Matrix& matrix, int entry) {
-    return is_real(matrix.type) ? modulus(matrix.values_as<double>()[entry])
-                                : modulus(matrix.values_as<Complex>()[entry]);
-}
 
 bool takes_part(double size) { return size > 0 && is_finite(size); }
 

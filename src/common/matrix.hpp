@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "common/scalar.hpp"
+
 namespace veldris {
 
 enum class MatrixType {
@@ -61,5 +63,10 @@ struct Matrix {
         return static_cast<const V*>(values);
     }
 };
+
+inline double modulus_at(const Matrix& matrix, int entry) {
+    return is_real(matrix.type) ? modulus(matrix.values_as<double>()[entry])
+                                : modulus(matrix.values_as<Complex>()[entry]);
+}
 
 }  // namespace veldris

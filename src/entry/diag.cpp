@@ -38,7 +38,7 @@ struct Sides {
 };
 
 template <class V>
-struct Diagonal {
+struct DiagonalMatrix {
     Pattern pattern;
     const V* a;
 
@@ -144,8 +144,9 @@ int run_diagonal(const Call& call, bool solves) {
     const Sides sides{call.b, call.x, call.columns, call.iparam[VELDRIS_IPARAM_SOLUTION_IN_B] == 1,
                       usable_threads(call.iparam[VELDRIS_IPARAM_THREADS])};
     const Matrix matrix = call.matrix();
-    if (!is_real(call.type())) return Diagonal{matrix.pattern, matrix.values_as<Complex>()}.run(solves, sides, tally);
-    const int row = Diagonal{matrix.pattern, matrix.values_as<double>()}.run(solves, sides, tally);
+    if (!is_real(call.type()))
+        return DiagonalMatrix{matrix.pattern, matrix.values_as<Complex>()}.run(solves, sides, tally);
+    const int row = DiagonalMatrix{matrix.pattern, matrix.values_as<double>()}.run(solves, sides, tally);
     call.iparam[VELDRIS_IPARAM_POSITIVE_EIGENVALUES] = tally.positive;
     call.iparam[VELDRIS_IPARAM_NEGATIVE_EIGENVALUES] = tally.negative;
     call.set_dparam(VELDRIS_DPARAM_LOG_DETERMINANT, tally.log_determinant.real());
@@ -190,7 +191,7 @@ void diag_veldris_(const int* n, const int* columns, const int* ia, const int* j
                    double* log_determinant) {
     PivotTally tally;
     const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
-    *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, a}.run(*solves == 1, sides, tally); });
+    *error = or_memory_error([&] { return DiagonalMatrix{{*n, ia, ja}, a}.run(*solves == 1, sides, tally); });
     *positive = tally.positive;
     *negative = tally.negative;
     *log_determinant = tally.log_determinant.real();
@@ -201,7 +202,7 @@ void c_diag_veldris_(const int* n, const int* columns, const int* ia, const int*
     PivotTally unused;
     const auto* values = static_cast<const Complex*>(a);
     const Sides sides{b, x, *columns, *in_b == 1, usable_threads(0)};
-    *error = or_memory_error([&] { return Diagonal{{*n, ia, ja}, values}.run(*solves == 1, sides, unused); });
+    *error = or_memory_error([&] { return DiagonalMatrix{{*n, ia, ja}, values}.run(*solves == 1, sides, unused); });
 }
 
 void diag_veldris_inv_(const int* n, const int*, const int* ia, const int* ja, double* a, void*, void*, int* error,

@@ -22,10 +22,10 @@ void clear_memory_counts(int* iparam) {
 
 class Driver {
 public:
-    enum class Diagonal { apart, like_any_matrix };
+    enum class IfDiagonal { solve_apart, treat_as_any_matrix };
 
-    explicit Driver(const Call& call, Diagonal diagonal = Diagonal::apart)
-        : call_(call), diagonal_(diagonal), solver_(Solver::of(call.handle)), start_(omp_get_wtime()) {}
+    explicit Driver(const Call& call, IfDiagonal if_diagonal = IfDiagonal::solve_apart)
+        : call_(call), if_diagonal_(if_diagonal), solver_(Solver::of(call.handle)), start_(omp_get_wtime()) {}
 
     int run() {
         try {
@@ -86,7 +86,7 @@ private:
             Solver::count_call(call_.handle);
         }
         check_scalars(call_, solver_);
-        const DiagonalWay way = diagonal_ == Diagonal::apart ? diagonal_way(call_) : DiagonalWay::none;
+        const DiagonalWay way = if_diagonal_ == IfDiagonal::solve_apart ? diagonal_way(call_) : DiagonalWay::none;
         if (way != DiagonalWay::none) return solve_diagonal(way);
 
         if (!solver_) solver_ = &Solver::set_up(call_.handle, call_.max_fac_store);
@@ -127,7 +127,7 @@ private:
         call.dparam = nullptr;
         call.phase = VELDRIS_ANALYSE_FACTORIZE_SOLVE;
         call.max_fac_store = call.matrix_number = 1;
-        const int error = Driver(call, Diagonal::like_any_matrix).run();
+        const int error = Driver(call, IfDiagonal::treat_as_any_matrix).run();
         Solver::release(handle);
         return error;
     }
@@ -212,7 +212,7 @@ private:
     }
 
     const Call& call_;
-    const Diagonal diagonal_;
+    const IfDiagonal if_diagonal_;
     Solver* solver_;
     const double start_;
     Ledger ledger_;

@@ -94,9 +94,7 @@ void MatrixProduct::apply(const V* x, V* y, int columns) const {
 
 double largest_entry(const Matrix& matrix) {
     double largest = 0;
-    for (int k = 0; k < matrix.pattern.entries(); ++k)
-        largest = std::max(largest, is_real(matrix.type) ? modulus(matrix.values_as<double>()[k])
-                                                         : modulus(matrix.values_as<Complex>()[k]));
+    for (int k = 0; k < matrix.pattern.entries(); ++k) largest = std::max(largest, modulus_at(matrix, k));
     return largest;
 }
 

@@ -10,16 +10,16 @@ namespace {
 constexpr Source here{"src/ZEPH/corelib/precon_diag"};
 
 // Nothing but a vec with its values, since callers read, write and replace the field M as one.
-class Diagonal {
+class InverseDiagonal {
 public:
-    Diagonal(precon&, const smat& matrix) {
+    InverseDiagonal(precon&, const smat& matrix) {
         here.require(matrix.is_complex <= 1, "A->is_complex == 0 || A->is_complex == 1");
         inverse_ = std::exchange(*inverse_diagonal(matrix), {});
         here.debug("diag preconditioner setup.\n");
         log_statistics("diag preconditioner setup.");
     }
-    Diagonal(const Diagonal&) = delete;
-    ~Diagonal() { std::free(inverse_.v); }
+    InverseDiagonal(const InverseDiagonal&) = delete;
+    ~InverseDiagonal() { std::free(inverse_.v); }
 
     void apply(vec& out, const vec& in) const {
         log_statistics("apply diag preconditioner created..");
@@ -32,9 +32,10 @@ private:
 
 }  // namespace
 
-constinit const precon diag_class = class_record(
-    "DIAG",
-    {.create = precon_diag_create, .setup = precon_diag_setup, .apply = precon_diag, .free = Kind<Diagonal>::free});
+constinit const precon diag_class = class_record("DIAG", {.create = precon_diag_create,
+                                                          .setup = precon_diag_setup,
+                                                          .apply = precon_diag,
+                                                          .free = Kind<InverseDiagonal>::free});
 
 precon* precon_diag_create() {
     here.debug("diag preconditioner created.\n");
@@ -42,6 +43,6 @@ precon* precon_diag_create() {
     return new_precon(diag_class).release();
 }
 
-int precon_diag_setup(precon* P, smat* A) { return Kind<Diagonal>::setup(P, A); }
-vec* precon_diag(vec* dst, precon* P, const vec* b) { return Kind<Diagonal>::apply(dst, P, b); }
-void precon_diag_free(precon* P) { Kind<Diagonal>::free(P, -1); }
+int precon_diag_setup(precon* P, smat* A) { return Kind<InverseDiagonal>::setup(P, A); }
+vec* precon_diag(vec* dst, precon* P, const vec* b) { return Kind<InverseDiagonal>::apply(dst, P, b); }
+void precon_diag_free(precon* P) { Kind<InverseDiagonal>::free(P, -1); }
