@@ -30,8 +30,8 @@ Array<int> match(const Matrix& matrix, const AnalysisOptions& options, Analysis&
         return pair_up(matrix, matching.row_of);
     }
     analysis.matched_row.resize(analysis.n);
-    std::iota(std::ranges::copy(matching.row_of, analysis.matched_row.begin()).out, analysis.matched_row.end(),
-              leading);
+    std::ranges::copy(matching.row_of, analysis.matched_row.begin());
+    std::iota(analysis.matched_row.begin() + leading, analysis.matched_row.end(), leading);
     return {};
 }
 

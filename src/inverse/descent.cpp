@@ -130,8 +130,8 @@ void Descent::share_loop(int slot, int count, Turn turn, void* loop) {
     while (offer.unfinished > 0) wait_until([&] { return offer.unfinished == 0 || take_turn(slot); });
 }
 
-// Takes a turn of the thread's own loop if any is left there, else of another's. Returns whether there was one. An offer
-// stays as it is while one of its turns is running.
+// Takes a turn of the thread's own loop if any is left there, else of another's. Returns whether there was one. An
+// offer stays as it is while one of its turns is running.
 bool Descent::take_turn(int slot) {
     for (int k = 0; k < team(); ++k) {
         Offer& offer = offers_[(slot + k) % team()];

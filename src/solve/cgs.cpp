@@ -72,7 +72,8 @@ private:
             print("('[VELDRIS] cg-iteration:',f4.0,e12.3)", {double(steps), measure});
             if (small_enough(measure)) return {converged, steps};
             if (broken) return {stagnated, steps};
-            if (const auto status = give_up(measure, steps, steps >= options_.checkpoint)) return {*status, steps};
+            if (const auto reason = reason_to_end(measure, steps, steps >= options_.checkpoint))
+                return {*reason, steps};
         }
     }
 
@@ -119,7 +120,8 @@ private:
                   {double(steps), measure});
             close_finished_columns();
             if (small_enough(measure)) return {converged, steps};
-            if (const auto status = give_up(measure, steps, steps == options_.checkpoint)) return {*status, steps};
+            if (const auto reason = reason_to_end(measure, steps, steps == options_.checkpoint))
+                return {*reason, steps};
             apply_operator(v, t);
             all_.each([=](int64_t i) { r[i] -= t[i]; });
         }
@@ -179,7 +181,7 @@ private:
         return largest;
     }
 
-    std::optional<Status> give_up(double measure, int steps, bool at_checkpoint) {
+    std::optional<Status> reason_to_end(double measure, int steps, bool at_checkpoint) {
         if (!(measure <= largest_measure)) return diverged;
         least_measure_ = std::min(least_measure_, measure);
         if (at_checkpoint && least_measure_ > std::sqrt(options_.tolerance)) return stagnated;
