@@ -60,7 +60,8 @@ struct Refusal {
 [[noreturn]] void refuse(const char* format, ...) ZEPH_PRINTF(1, 2);
 [[noreturn]] void refuse(Refusal refusal, const char* format, ...) ZEPH_PRINTF(2, 3);
 
-// The result of setup(), or 0 after a refusal. Every exported function that may meet one ends it here,
+// Every exported function that may meet a refusal ends it in one of these two. This one returns 0 for it, and else the
+// result of setup().
 template <class Setup>
 int unless_refused(Setup setup) {
     try {
@@ -70,7 +71,7 @@ int unless_refused(Setup setup) {
     }
 }
 
-// or here if it has no result: the condition then is a contract that the caller broke.
+// This one is for functions without a result: the condition counts as a contract that the caller broke.
 template <class Body>
 void as_contract(const Source& source, Body body, const char* function = __builtin_FUNCTION()) {
     try {
