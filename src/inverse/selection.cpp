@@ -1,9 +1,10 @@
 #include "inverse/selection.hpp"
 
 #include <algorithm>
+#include <numeric>
 
 #include "analysis/places.hpp"
-#include "common/distribute.hpp"
+#include "common/threads.hpp"
 #include "inverse/unit_solves.hpp"
 
 namespace veldris {
@@ -37,10 +38,14 @@ void Selection::find_places() {
                     find_place(analysis, analysis.invp[r], system_.plan.row_position[pattern_.column(k)]).value_or(-1);
     });
 
-    distribute(threads_, analysis.n, analysis.n, stray_start_, strays_, [&](int r, auto put) {
+    // A counting sort by columns. The starts first are the ends, and move down as the strays are filled in.
+    stray_start_.resize(analysis.n + 1);
+    for (int k = 0; k < pattern_.entries(); ++k) stray_start_[pattern_.column(k)] += places_[k] < 0;
+    std::partial_sum(stray_start_.begin(), stray_start_.end(), stray_start_.begin());
+    strays_.resize(stray_start_.back());
+    for (int r = 0; r < analysis.n; ++r)
         for (int k = pattern_.begin(r); k < pattern_.end(r); ++k)
-            if (places_[k] < 0) put(pattern_.column(k), [&] { return Stray{k, r}; });
-    });
+            if (places_[k] < 0) strays_[--stray_start_[pattern_.column(k)]] = {k, r};
 }
 
 template <class Input>

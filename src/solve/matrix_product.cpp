@@ -1,7 +1,9 @@
 #include "solve/matrix_product.hpp"
 
-#include "common/distribute.hpp"
+#include <numeric>
+
 #include "common/scalar.hpp"
+#include "common/threads.hpp"
 
 namespace veldris {
 namespace {
@@ -9,13 +11,17 @@ namespace {
 constexpr int64_t parallel_entries = 100'000;  // below, opening a region costs more than it gains
 constexpr int piece_rows = 2048;
 
-ColumnIndex index_columns(const Pattern& pattern, bool with_diagonal, int threads) {
-    ColumnIndex index;
-    distribute(threads, pattern.n, pattern.n, index.start, index.entries, [&](int i, auto put) {
-        for (int k = pattern.begin(i); k < pattern.end(i); ++k)
-            if (const int j = pattern.column(k); with_diagonal || j != i)
-                put(j, [&] { return ColumnIndex::Entry{i, k}; });
-    });
+ColumnIndex index_columns(const Pattern& pattern, bool with_diagonal) {
+    auto each_entry = [&](auto use) {
+        for (int i = 0; i < pattern.n; ++i)
+            for (int k = pattern.begin(i); k < pattern.end(i); ++k)
+                if (with_diagonal || pattern.column(k) != i) use(i, pattern.column(k), k);
+    };
+    ColumnIndex index{Array<int>(pattern.n + size_t(2)), {}};
+    each_entry([&](int, int j, int) { ++index.start[j + 2]; });
+    std::partial_sum(index.start.begin(), index.start.end(), index.start.begin());
+    index.entries.resize(index.start.back());
+    each_entry([&](int i, int j, int k) { index.entries[index.start[j + 1]++] = {i, k}; });
     return index;
 }
 
@@ -79,7 +85,7 @@ void MatrixProduct::residual(const V* b, const V* x, V* r, int columns) const {
     if (mirrored && (team == 1 || columns >= team || !index))
         return for_each_piece(team, columns, 1, [&](int64_t column, int64_t) { traversal(column).scatter(); });
 
-    if (mirrored && index->start.empty()) *index = index_columns(pattern, !triangle, team);
+    if (mirrored && index->start.empty()) *index = index_columns(pattern, !triangle);
     const int64_t pieces = (int64_t(pattern.n) + piece_rows - 1) / piece_rows;
     for_each_piece(team, pieces * columns, 1, [&](int64_t task, int64_t) {
         const int begin = int(task % pieces * piece_rows);

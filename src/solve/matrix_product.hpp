@@ -13,7 +13,7 @@ struct ColumnIndex {
         int row, entry;
     };
     Array<int> start;
-    UnsetArray<Entry> entries;  // without the diagonal for symmetric storage
+    Array<Entry> entries;  // without the diagonal for symmetric storage
 
     size_t bytes() const { return start.size() * sizeof(int) + entries.size() * sizeof(Entry); }
 };
