@@ -1,6 +1,7 @@
 // Residual correction: r = b - A x, d = inv(factor) r, x += d, for all columns together.
 #include "solve/refine.hpp"
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
@@ -15,7 +16,7 @@ constexpr double least_gain = 0.9;    // a step that leaves more of the residual
 constexpr int patience = 3;           // steps that are made even without gain
 constexpr int automatic_steps = 2;    // for perturbed pivots, if the caller names no limit
 constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still counts as converging
-constexpr double settled = 1e-6;      // |d| / |x| of a last step that has confirmed x
+constexpr double settled = 1e-4;      // |d| / |x| of a last step that has confirmed x
 constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
 constexpr double proof = 1e-3;        // a relative residual that a useless factor does not reach
 constexpr double vanished = 1e-3;     // of a random error; also about the chance that it hides a lasting part
@@ -37,18 +38,33 @@ void print_step(int step, const Norms& norm, double change) {
     std::fflush(stdout);
 }
 
+template <class V>
+bool is_settled(const Vectors& vectors, const V* x, const V* d) {
+    return vectors.norm(d) <= settled * vectors.norm(x);
+}
+
+template <class V>
+bool all_are_settled(const System& system, const V* x, const V* d) {
+    const int n = system.matrix.pattern.n, threads = system.options.threads;
+    const Vectors one{n, system.columns > 1 ? 1 : threads};
+    std::atomic<bool> all = true;
+    for_each_piece(threads, system.columns, rows_of_a_piece / n + 1, [&](int64_t begin, int64_t end) {
+        for (int64_t at = begin * n; at < end * n; at += n)
+            if (!is_settled(one, x + at, d + at)) all = false;
+    });
+    return all;
+}
+
 // Whether one column of x is a solution, however the steps ended. `before` is the norm of an average column's residual
 // before the last one, or 0 if all were small; d holds the last correction, and is used up.
 template <class V>
 bool is_solved(const System& system, const MatrixProduct& product, const Vectors& vectors, const V* b, const V* x, V* d,
                double before) {
-    const double size = vectors.norm(x);
-    const bool is_settled = vectors.norm(d) <= settled * size;
-    if (is_settled && before == 0) return true;
+    const bool was_settled = is_settled(vectors, x, d);
     product.residual(b, x, d);
-    const double r = vectors.norm(d), of_b = vectors.norm(b), terms = largest_entry(system.matrix) * size;
+    const double r = vectors.norm(d), of_b = vectors.norm(b), terms = largest_entry(system.matrix) * vectors.norm(x);
     // In rows of far larger units the rounding errors of A x may exceed b.
-    if (is_settled && r <= settled * terms) return true;
+    if (was_settled && r <= settled * terms) return true;
     if (system.factorized.factor.unproven) return r <= proof * of_b;
     // Without a solution, a singular system lets x grow for ever. A row that the factor does not know keeps its
     // residual.
@@ -93,10 +109,12 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
     }
 
     const bool doubtful = system.factorized.factor.unproven || norm.r > proof * norm.b;
-    const double before = doubtful ? norm.r / std::sqrt(system.columns) : 0;
-    const Vectors one{system.matrix.pattern.n, system.options.threads};
-    for (int64_t j = 0, at = 0; j < system.columns && !result.diverged; ++j, at += one.length)
-        result.diverged = !is_solved(system, product, one, b + at, x + at, d + at, before);
+    if (!result.diverged && (doubtful || !all_are_settled(system, x, d))) {
+        const double before = doubtful ? norm.r / std::sqrt(system.columns) : 0;
+        const Vectors one{system.matrix.pattern.n, system.options.threads};
+        for (int64_t j = 0, at = 0; j < system.columns && !result.diverged; ++j, at += one.length)
+            result.diverged = !is_solved(system, product, one, b + at, x + at, d + at, before);
+    }
     result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
     return result;
 }

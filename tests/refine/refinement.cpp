@@ -108,6 +108,17 @@ TEST(Refinement, FailsWithoutASolutionInAnyColumn) {
     }
 }
 
+// Beside the large entry, the rounding errors of A x exceed b; and in single precision the first correction is no tiny
+// one.
+TEST(Refinement, TrustsAnXThatHasSettledWhateverItsResidual) {
+    Solver solver(from_rows(11, {{1e16, 7}, {7, 5e-15}}));
+    solver.iparam(SCALING) = solver.iparam(MATCHING) = 0;
+    solver.iparam(SINGLE_PRECISION) = solver.iparam(REFINEMENT) = 1;
+    const auto solution = solver.solve(13, {0, 1});
+    EXPECT_EQ(solution.error, 0);
+    EXPECT_NEAR(solution.x[1], 1e16, 1e5);
+}
+
 // Large enough for parallel products and sums.
 TEST(Refinement, SameBitsForEveryNumberOfThreads) {
     const struct { int type, transposed, iteration; } cases[] = {{2, 0, cg}, {-4, 0, 0}, {11, 1, cgs}, {13, 0, 0}};
