@@ -115,7 +115,7 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
         for (int64_t j = 0, at = 0; j < system.columns && !result.diverged; ++j, at += one.length)
             result.diverged = !is_solved(system, product, one, b + at, x + at, d + at, before);
     }
-    result.automatic_limit = !result.diverged && steps == 0 && result.steps == automatic_steps;
+    result.automatic_limit = steps == 0 && result.steps == automatic_steps;
     return result;
 }
 

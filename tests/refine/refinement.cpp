@@ -101,6 +101,7 @@ TEST(Refinement, FailsWithoutASolutionInAnyColumn) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << steps << " steps");
             solver.iparam(REFINEMENT) = steps;
             EXPECT_EQ(solver.solve(33, {1, -1}).error, -4);
+            EXPECT_EQ(solver.iparam(DIAGNOSTIC), steps == 0 ? -34 : 0);
             EXPECT_EQ(solver.solve(33, {1, 0}).error, -4);
             EXPECT_EQ(solver.solve(33, {1e9, 1e9, 1, -1}).error, -4);
             EXPECT_EQ(solver.solve(33, {1e9, 1e9, 1, 1}).error, 0);
