@@ -127,9 +127,9 @@ double precon_ildltpm_get_mem(const precon* P);
  * With d the pivot and e the entry below it, 2x2 mode 1 takes a 2x2 pivot if alpha e^2 > |d| and |e| > dpar[2]. STPIV
  * also has mode 3, for real values: the pivot that dominates its columns more. It delays real 1x1 pivots below 0.01 as
  * well. COLPIV also has mode 2: the row of the column's largest entry e becomes the partner if alpha |e| > |d|. All
- * modes do so for rows that cannot be delayed any more. WSPIV has no 2x2 pivots: it delays where mode 1 asks for one,
- * and always position 1, and fails in mode 3. Its drop style 1 drops everything, and it prints its order and small
- * factors on standard output.
+ * modes do so for small pivots that cannot be delayed any more. WSPIV has no 2x2 pivots: it delays where mode 1 asks
+ * for one, and always position 1, and fails in mode 3. Its drop style 1 drops everything, and it prints its order and
+ * small factors on standard output.
  *
  * The target has the order of A and no zero. p, unless NULL, is the order to start from and receives the order of the
  * pivots. Both stay the caller's. The setup returns the entries of L, at least 1, and leaves them in ipar[7].

@@ -102,7 +102,7 @@ TEST(SymmetricKinds, AccessorsOfBkShowItsPairs) {
 }
 
 TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
-    const ZephSystem l(laplacian(80, 80)), d(coupled_pairs(40, 40));
+    const ZephSystem l(laplacian(80, 80)), d(coupled_pairs(40, 40)), weak(harness::sum_constraints(60));
     const Own natural = perm_new(6400), three_nodes = perm_of({0, 3160, 6320, 6399, -1, -1, -1, -1, -1, -1, -1, -1});
     perm_ident(natural);
     const struct {
@@ -120,7 +120,9 @@ TEST(SymmetricKinds, TakeTheExpectedStepsAndEntries) {
                 {named("ILDLT_SP", {{style, 1}}), l, 6, 190666},
                 {named("ILDLT_CP", {{style, 1}}), l, 5, 231713},
                 {named("ILDLT_BK", {{bk_pairs, 1}}, {{drop, 0.01}}), d, 9, 38108},
-                {named("ILDLT_SP", {}, {{drop, 0.01}}), d, 21, 48740}};
+                {named("ILDLT_SP", {}, {{drop, 0.01}}), d, 21, 48740},
+                // Weak pivots at the end need no partner, which would make this 3,839 entries.
+                {named("ILDLT_SP", {}, {{drop, 0}, {1, 0}}), weak, 0, 1507}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "row " << &row - rows);
         ASSERT_TRUE(set_up(row.p, row.system.a()));

@@ -83,6 +83,8 @@ protected:
     bool neighbour_is_large(V d) const {
         return !neighbour_is_small() && settings_.alpha * squared_modulus(elimination_.below_diagonal()) > modulus(d);
     }
+    // A small pivot that cannot be delayed any more takes its partner from anywhere.
+    bool is_stuck(V d) const { return !can_delay() && modulus(d) <= settings_.small_pivot; }
     // The row of the largest entry in the column, if that clearly exceeds the pivot.
     std::optional<Index> find_partner(V d) const {
         if (elimination_.rows().empty()) return {};

@@ -36,10 +36,9 @@ private:
         }
     }
 
-    // Where a bad pivot cannot be delayed any more, its partner may come from anywhere in all modes.
     std::optional<Index> propose_partner(double d) const {
         if (!has_room_for_pair()) return {};
-        if (settings_.pair_mode == column_pairs || !can_delay()) return find_partner(d);
+        if (settings_.pair_mode == column_pairs || is_stuck(d)) return find_partner(d);
         return neighbour_is_large(d) ? std::optional(queue().second()) : std::nullopt;
     }
 

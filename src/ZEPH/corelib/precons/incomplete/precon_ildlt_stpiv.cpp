@@ -1,5 +1,6 @@
-// ILDLT_STPIV: pivots of order 1, or of two neighbours, without interchanges. A pivot is delayed if it is small or if
-// it would let the inverse of L grow beyond kappa (Bollhoefer and Saad, 2006). Real or complex symmetric.
+// ILDLT_STPIV: pivots of order 1, or of two neighbours. A pivot is delayed if it is small or if it would let the
+// inverse of L grow beyond kappa (Bollhoefer and Saad, 2006). Rows are interchanged only for a small pivot that cannot
+// be delayed any more. Real or complex symmetric.
 #include "ZEPH/corelib/precons/incomplete/precon_ildlt_stpiv.hpp"
 
 #include "ZEPH/corelib/precons/incomplete/inverse_growth.hpp"
@@ -68,7 +69,7 @@ public:
 private:
     std::optional<PairPivot<V>> propose_pair(V d) {
         if (!this->has_room_for_pair()) return {};
-        if (!this->can_delay()) {  // the partner of a bad pivot may now come from anywhere
+        if (this->is_stuck(d)) {
             const std::optional partner = this->find_partner(d);
             return partner ? std::optional(elimination_.form_partner(*partner)) : std::nullopt;
         }
