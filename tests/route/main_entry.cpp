@@ -150,6 +150,11 @@ TEST(IterativeRoute, WhoAsksForAnEarlyEndGetsNoError) {
     solver.dparam(ITERATION_LIMIT) = 0;
     EXPECT_EQ(solver.solve(33).error, 0);
     EXPECT_GT(solver.dparam(RELATIVE_RESIDUAL), 1e-6);
+
+    IterativeSolver overflowing({-2, 1, {1, 2}, {1}, {1e-200}});
+    overflowing.dparam(ITERATION_LIMIT) = 0;
+    EXPECT_EQ(overflowing.solve(13, {1e150}).error, VELDRIS_ERROR_STEP_LIMIT);
+    EXPECT_EQ(overflowing.dparam(RELATIVE_RESIDUAL), 1);
 }
 
 TEST(IterativeRoute, WrongInputIsAnErrorAndACorrectedCallWorks) {

@@ -58,9 +58,10 @@ double relative_tolerance(const zeph_pars& pars, double b_norm, double first_rel
     return pars.criterion == ZEPH_SC_RESIDUAL_REDUCTION ? pars.tolerance * first_relres : pars.tolerance;
 }
 
-// Whether the caller has asked for this very iterate, however good it is.
+// Whether the caller has asked for this very iterate, however good it is. Nobody asks for one that has overflown.
 bool is_bespoke(const zeph_pars& pars, const Result& result) {
-    return result.stopped_by_hook || (pars.solver == ZEPH_SOLVER_SQMR && pars.maxiter == 0);
+    const bool asked = result.stopped_by_hook || (pars.solver == ZEPH_SOLVER_SQMR && pars.maxiter == 0);
+    return asked && std::isfinite(result.true_relres);
 }
 
 CheckedSolve solve_nonzero(const zeph_pars& pars, const smat& a, precon* m, vec& x, const vec& b, double b_norm) {
@@ -82,7 +83,7 @@ CheckedSolve solve_nonzero(const zeph_pars& pars, const smat& a, precon* m, vec&
     }
     copy(x, incumbent.x());
 
-    const bool solved = bespoke ? std::isfinite(incumbent.relres()) : incumbent.relres() <= tolerance;
+    const bool solved = bespoke || incumbent.relres() <= tolerance;
     const int failure = result.status != 0             ? result.status
                         : result.count >= pars.maxiter ? SQMR_STEP_LIMIT
                                                        : SQMR_STAGNATION;
