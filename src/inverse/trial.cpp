@@ -10,11 +10,20 @@
 namespace veldris {
 namespace {
 
-constexpr size_t samples = 4, most_rows = 4;                 // right-hand sides, and rows that are found by solves
-constexpr double tolerance = 1e-6, single_tolerance = 1e-2;  // as shares of the size of a column
-constexpr double harmless_growth = 1e4, single_harmless_growth = 40;  // an inverse loses about its square
+constexpr size_t samples = 4, most_rows = 4;  // right-hand sides, and rows that are found by solves
+static_assert(most_rows <= samples);          // they take the place of the solutions
+
+struct Limits {
+    double error;            // as a share of the size of a column; lower ones refuse too many that have three digits
+    double harmless_growth;  // of pivots, or of terms that cancel; an inverse loses about its square
+};
+
+Limits limits_of(const Factor& factor) {
+    return factor.kind == ValueKind::single ? Limits{5e-3, 40} : Limits{3e-4, 1e4};
+}
+
 constexpr int piece_of_rows = 4096;
-constexpr int backward_half = -3;  // a stage of iparam(26)
+constexpr int forward_half = 1, backward_half = 2;  // stages of iparam(26); the second divides by D
 
 template <class Use>
 void for_each_row(size_t n, int threads, Use use) {
@@ -55,13 +64,14 @@ double size_before(const Factorized& system, const Matrix& matrix, int position)
 
 // A tiny pivot makes its neighbour's grow. Other than their sizes, the growth does not depend on the matrix's units.
 template <class Input>
-bool has_harmless_pivots(const Factorized& system, const Matrix& matrix, const Array<double>& pivots, int threads) {
+bool has_harmless_pivots(const Factorized& system, const Matrix& matrix, const Array<double>& pivots,
+                         double most_growth, int threads) {
     if (system.factor.total.perturbed > 0) return false;
     Array<double> growth(pivots.size());
     for_each_row(pivots.size(), threads,
                  [&](size_t j) { growth[j] = pivots[j] / size_before<Input>(system, matrix, int(j)); });
     const auto [least, most] = std::ranges::minmax(growth);
-    return most <= least * (system.factor.kind == ValueKind::single ? single_harmless_growth : harmless_growth);
+    return most <= least * most_growth;
 }
 
 Array<double> pivot_sizes(const Factorized& system, int threads) {
@@ -79,76 +89,93 @@ Array<double> pivot_sizes(const Factorized& system, int threads) {
 template <class Input>
 class Probe {
 public:
-    Probe(const Factorized& system, const Matrix& matrix, int threads)
+    Probe(const Factorized& system, const Matrix& matrix, const Array<double>& pivots, int threads)
         : system_(system),
           n_(matrix.pattern.n),
           threads_(threads),
           is_lu_(is_lu(system.factor.rule)),
-          memory_((2 * samples + most_rows) * n_ * sizeof(Input)),
+          memory_(3 * samples * n_ * sizeof(Input)),
           b_(memory_.as<Input>()),
-          residuals_(b_ + samples * n_),
-          x_(residuals_ + samples * n_) {
+          x_(b_ + samples * n_),
+          beside_x_(x_ + samples * n_) {
         for_each_piece(threads, int64_t(samples * n_), piece_of_rows, [&](int64_t begin, int64_t end) {
-            std::minstd_rand dice(unsigned(begin + 1));
-            std::generate(b_ + begin, b_ + end, [&] { return 2. * dice() / dice.max() - 1; });
+            Dice dice(begin + 1);
+            std::generate(b_ + begin, b_ + end, [&] { return 0x1p-63 * double(int64_t(dice())); });
         });
-        solve_all(b_, x_, samples, is_lu_);
-        column_sizes_ = largest_of_samples(x_);
-        MatrixProduct{matrix, is_lu_, threads}.residual(b_, x_, residuals_, samples);
+        solve_all(b_, x_, samples, is_lu_, forward_half);
+        weigh_terms(pivots, is_lu_);
+        solve_all(x_, x_, 2 * samples, is_lu_, backward_half);
+        column_sizes_ = sizes_of(x_);
+        cancellation_ = sizes_of(beside_x_);
+        if (is_lu_) {
+            weigh_terms(pivots, false);
+            solve_all(beside_x_, beside_x_, samples, false, backward_half);
+        }
+        const Array<double> others = is_lu_ ? sizes_of(beside_x_) : cancellation_;
+        for (size_t i = 0; i < n_; ++i) cancellation_[i] *= others[i] / column_sizes_[i];
+        MatrixProduct{matrix, is_lu_, threads}.residual(b_, x_, beside_x_, samples);
+    }
+
+    // Then no more solves are needed: the same inverse that would turn the residuals into changes of x has turned b,
+    // which is as random and of size 1, into x.
+    bool leaves_no_doubt(const Limits& limits) const {
+        constexpr double harmless_residual = 0.01;  // as a share of the error
+        const auto all_within = [](const Array<double>& sizes, double limit) {
+            return std::ranges::all_of(sizes, [&](double size) { return size <= limit; });
+        };
+        return all_within(cancellation_, limits.harmless_growth) &&
+               all_within(sizes_of(beside_x_), harmless_residual * limits.error);
     }
 
     const Array<double>& column_sizes() const { return column_sizes_; }
 
     // Those whose terms cancel most, beside the size of their columns.
-    Array<int> choose_rows(const Array<double>& pivots) {
-        Array<double> cancellation = spread_of_terms(pivots, false);
-        const Array<double> left = is_lu_ ? spread_of_terms(pivots, true) : Array<double>();
-        for_each_row(n_, threads_, [&](size_t i) {
-            cancellation[i] *= (is_lu_ ? left[i] : cancellation[i]) / column_sizes_[i];
-            if (std::isnan(cancellation[i])) cancellation[i] = INFINITY;
-        });
+    Array<int> choose_rows() const {
+        const auto rank = [&](int i) { return std::isnan(cancellation_[i]) ? INFINITY : cancellation_[i]; };
         Array<int> rows(n_);
         std::iota(rows.begin(), rows.end(), 0);
         const auto end = rows.begin() + std::min(rows.size(), most_rows);
-        std::ranges::partial_sort(rows, end, std::greater(), [&](int i) { return cancellation[i]; });
+        std::ranges::partial_sort(rows, end, std::greater(), rank);
         return {rows.begin(), end};
     }
 
     // Those rows, one after the other. Also tells whether refinement leaves the random solutions as they are.
     const Input* solve_for(const Array<int>& rows, double tolerance, bool& factor_is_sound) {
-        for_each_row(n_, threads_, [&](size_t i) {
-            for (size_t k = 0; k < rows.size(); ++k) x_[k * n_ + i] = size_t(rows[k]) == i;
-        });
-        solve_all(residuals_, residuals_, samples + rows.size(), is_lu_);
-        const Array<double> changes = largest_of_samples(residuals_);
+        Input* const solved = beside_x_ - rows.size() * n_;
+        for_each_row(rows.size() * n_, threads_, [&](size_t i) { solved[i] = 0; });
+        for (size_t k = 0; k < rows.size(); ++k) solved[k * n_ + rows[k]] = 1;
+        solve_all(solved, solved, rows.size() + samples, is_lu_);
+        const Array<double> changes = sizes_of(beside_x_);
         for (size_t i = 0; i < n_; ++i) factor_is_sound &= changes[i] <= tolerance * column_sizes_[i];
-        return x_;
+        return solved;
     }
 
 private:
+    using Dice = std::linear_congruential_engine<uint64_t, 6364136223846793005, 1442695040888963407, 0>;
+
     void solve_all(const Input* b, Input* x, size_t columns, bool transposed, int stage = 0) {
         const SolveOptions options{.threads = threads_, .transposed = transposed, .stage = stage};
         solve(system_, options, b, x, int(columns), context_);
     }
 
-    // By index. A NaN stays.
-    Array<double> largest_of_samples(const Input* vectors) const {
-        Array<double> largest(n_);
+    // Of all samples, by index.
+    Array<double> sizes_of(const Input* vectors) const {
+        Array<double> sizes(n_);
         for_each_row(n_, threads_, [&](size_t i) {
-            for (size_t k = 0; k < samples; ++k)
-                if (const double size = modulus(vectors[k * n_ + i]); !(size <= largest[i])) largest[i] = size;
+            double sum = 0;
+            for (size_t k = 0; k < samples; ++k) sum += modulus(vectors[k * n_ + i]);
+            sizes[i] = sum;
         });
-        return largest;
+        return sizes;
     }
 
-    // The root of the sum of |w|^2 / |d| over the pivots; for L U, inv(U) has the one w and inv(L) the other.
-    Array<double> spread_of_terms(const Array<double>& pivots, bool transposed) {
+    // The backward half makes of them the root of the sum of |w|^2 / |d| over the pivots. It divides by these, except
+    // that of L U transposed.
+    void weigh_terms(const Array<double>& pivots, bool transposed) {
         for_each_row(n_, threads_, [&](size_t i) {
-            const double root = std::sqrt(pivots[i]), factor = is_lu_ && !transposed ? root : 1 / root;
-            for (size_t k = 0; k < samples; ++k) x_[k * n_ + i] = b_[k * n_ + i] * factor;
+            const double root = std::sqrt(pivots[i]), factor = transposed ? 1 / root : root;
+            for (size_t k = 0; k < samples; ++k) beside_x_[k * n_ + i] = b_[k * n_ + i] * factor;
         });
-        solve_all(x_, x_, samples, transposed, backward_half);
-        return largest_of_samples(x_);
     }
 
     const Factorized& system_;
@@ -157,8 +184,8 @@ private:
     const bool is_lu_;
     SolveContext context_;
     Buffer memory_;
-    Input *const b_, *const residuals_, *const x_;  // x_ follows residuals_: one solve takes both
-    Array<double> column_sizes_;
+    Input *const b_, *const x_, *const beside_x_;  // one solve takes the last two
+    Array<double> column_sizes_, cancellation_;
 };
 
 }  // namespace
@@ -173,19 +200,20 @@ template <class Input>
 void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int threads) {
     const Matrix matrix{system.analysis.type, pattern, system.factor.matrix.as<void>()};
     const Array<double> pivots = pivot_sizes(system, threads);
-    if (has_harmless_pivots<Input>(system, matrix, pivots, threads)) return;
+    const Limits limits = limits_of(system.factor);
+    if (has_harmless_pivots<Input>(system, matrix, pivots, limits.harmless_growth, threads)) return;
+    Probe<Input> probe(system, matrix, pivots, threads);
+    if (probe.leaves_no_doubt(limits)) return;
 
-    const double share = system.factor.kind == ValueKind::single ? single_tolerance : tolerance;
-    Probe<Input> probe(system, matrix, threads);
-    const Array<int> rows = probe.choose_rows(pivots);
-    const Input* const solved = probe.solve_for(rows, share, factor_is_sound_);
+    const Array<int> rows = probe.choose_rows();
+    const Input* const solved = probe.solve_for(rows, limits.error, factor_is_sound_);
 
     Array<int> number(pattern.n, -1);
     for (size_t k = 0; k < rows.size(); ++k) number[rows[k]] = int(k);
     const auto expect = [&](int entry, int row, int column, bool conjugates) {
         if (number[row] < 0) return;
         const Input value = solved[size_t(number[row]) * pattern.n + column];
-        const double allowed = share * probe.column_sizes()[pattern.column(entry)];
+        const double allowed = limits.error * probe.column_sizes()[pattern.column(entry)];
         witnesses_.push_back({entry, conjugates ? conjugate(value) : value, allowed});
     };
     for (int i = 0; i < pattern.n; ++i)

@@ -7,6 +7,8 @@
 //                  pivots, cancel most. Their moduli add up to the variance of a solve's backward half, if each of its
 //                  right-hand sides has the variance 1 / |d|.
 //
+// Where no terms cancel and the residuals of the random solutions are tiny, neither needs a further solve.
+//
 // A factor keeps its matrix only if its pivots lie far apart. There is no trial without it, or if nothing but the units
 // of the matrix has spread the pivots.
 #pragma once

@@ -118,6 +118,15 @@ TEST(Counts, ForetellTheMemory) {
         }
 }
 
+TEST(Counts, ForetellTheMemoryOfAMatrixThatIsKeptForReplacedPivots) {
+    Solver solver(saddle_point(100, 100, 1, 3000));
+    ASSERT_EQ(solver.call(11), 0);
+    const int estimate = solver.iparam(FACTOR_MEMORY);
+    ASSERT_EQ(solver.call(22), 0);
+    ASSERT_GT(solver.iparam(PERTURBED_PIVOTS), 0);
+    EXPECT_LE(solver.iparam(FACTOR_MEMORY), estimate);
+}
+
 TEST(Order, IsTheSameForEveryNumberOfThreads) {
     for (const Problem& problem : {grid(11, 190, 180), grid(2, 26, 26, 26), constrained_grid(-2, 170, 5000, 1)})
         for (int method : {2, 3}) {
