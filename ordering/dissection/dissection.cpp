@@ -166,7 +166,8 @@ private:
     }
 
     // One minimum degree in which the dense vertices count. A thin graph has little fill but in their rows, and an
-    // order that does not see these fills them up.
+    // order that does not see these fills them up. If there is more fill, the graph is not thin after all, and the
+    // approximate method is many times as fast.
     void order_around_dense_vertices() {
         const int n = graph_.size(), others = n - int(whole_.dense.size());
         Array<int> place(n, -1), vertices;
@@ -182,8 +183,11 @@ private:
             piece.start.push_back(int(piece.adjacent.size()));
         }
         const std::span<int> perm(result_.perm.data(), others);
-        MinimumDegree().order_piece(piece.start, piece.adjacent, n - others, perm);
-        for (int& v : perm) v = vertices[v];
+        const double longest = std::sqrt(light_work(n)) + (n - others), most_work = n * longest * longest;
+        if (MinimumDegree().order_piece(piece.start, piece.adjacent, n - others, perm, most_work))
+            for (int& v : perm) v = vertices[v];
+        else
+            approximate_minimum_degree(graph_, result_.perm);
         result_.domains.assign(1, {0, n});
     }
 
