@@ -52,13 +52,15 @@ int dense_degree(const Graph& graph, double factor) {
 
 // Fewer neighbours for each vertex than in any mesh: a tree has 2.
 constexpr int most_neighbours_in_near_tree = 3;
+// Rows of dense vertices that hold a larger share of all others fill up in any order.
+constexpr double most_in_open_rows = 0.25;
 // So many dense vertices for each one of the first separator make most of a thin graph's fill.
 constexpr size_t dense_for_separator = 4;
 
-// A sixth of the vertices are equally far from the first, as in no large mesh. Such graphs may have no good separators.
-// Below a few thousand vertices the levels of a mesh are as wide.
+// A seventh of the vertices are equally far from the first, as in no large mesh; in small ones with many neighbours a
+// fourth may be. Such graphs may have no good separators.
 bool is_small_world(const Compression& whole) {
-    return whole.graph.size > 2000 && whole.widest_level > whole.graph.size / 6;
+    return whole.widest_level > (whole.graph.size > 2000 ? 1. / 7 : 0.3) * whole.graph.size;
 }
 
 // Where a subgraph stands in the result.
@@ -86,6 +88,12 @@ bool is_worthwhile(const SideWeights& weight) {
     const auto [lighter, heavier] = std::minmax(weight[left], weight[right]);
     return lighter > std::min(weight[middle], heavier / 100) && weight[middle] < lighter + heavier;
 }
+
+// A separator leaves a dense block.
+double block_work(const SideWeights& weight) { return std::pow(weight[middle], 3) / 3; }
+
+// Of the rival's work. Below a separator whose block takes more, further ones gain too little for the time they take.
+constexpr double decisive_share = 0.15;
 
 bool is_thin(const Bisection& bisection, int n) {
     const auto width = std::ssize(bisection.separator.vertices);
@@ -132,7 +140,7 @@ private:
         std::ranges::copy(whole_.dense, result_.perm.end() - whole_.dense.size());
         root_.label.resize(whole_.graph.size);
         std::iota(root_.label.begin(), root_.label.end(), 0);
-        root_.thin = true;
+        root_.thin = !is_small_world(whole_);
         root_.place = {0, 0, 0, int(result_.domains.size()), 0};
     }
 
@@ -153,15 +161,22 @@ private:
         descend(divide(root_, worker), worker);
     }
 
+    // There are dense vertices, and the fill in their rows depends on the order of the others.
+    bool has_open_rows() const {
+        double entries = 0;
+        for (const int v : whole_.dense) entries += graph_.degree(v);
+        return options_.thin_leaves && !options_.all_domains && !whole_.dense.empty() &&
+               entries < most_in_open_rows * double(whole_.dense.size()) * graph_.size();
+    }
+
     // Without its dense vertices the graph is nearly a tree.
     bool hangs_on_dense_vertices() const {
-        return options_.thin_leaves && !options_.all_domains && !whole_.dense.empty() &&
-               whole_.graph.entries < most_neighbours_in_near_tree * whole_.graph.size;
+        return has_open_rows() && whole_.graph.entries < most_neighbours_in_near_tree * whole_.graph.size;
     }
 
     // Without them the graph is thin, and its separators are small beside the rows of the dense vertices.
     bool hangs_on_dense_vertices(const Bisection& bisection) const {
-        return options_.thin_leaves && !options_.all_domains && is_thin(bisection, int(root_.label.size())) &&
+        return has_open_rows() && is_thin(bisection, int(root_.label.size())) &&
                whole_.dense.size() > dense_for_separator * bisection.separator.vertices.size();
     }
 
@@ -203,11 +218,10 @@ private:
         result_.domains.assign(1, {0, graph_.size()});
     }
 
-    // Whether a separator, of a subgraph of n vertices, shows that the rival will win. It becomes a dense block, which
-    // may be nearly all of the work: the two sides of crossed effects hardly have edges of their own.
+    // Whether a separator, of a subgraph of n vertices, shows that the rival will win. Its block may be nearly all of
+    // the work: the two sides of crossed effects hardly have edges of their own.
     bool loses(int n, const SideWeights& weight) const {
-        const double width = weight[middle], block_work = width * width * width / 3;
-        return block_work > rival_work_ || (!is_worthwhile(weight) && 2 * n > std::ssize(root_.label));
+        return block_work(weight) > rival_work_ || (!is_worthwhile(weight) && 2 * n > std::ssize(root_.label));
     }
 
     double most_leaf_work(size_t size) const { return double(light_work(int(root_.label.size()))) * double(size); }
@@ -290,6 +304,10 @@ private:
         if (place.domains == 1) make_domain(place, separator.weight[side]);
         if (int(size) <= std::max(options_.leaf_size, 1)) {
             order_leaf(label, place, worker, options_.leaf_order);
+            return nullptr;
+        }
+        if (rival_work_ > 0 && block_work(separator.weight) > decisive_share * rival_work_) {
+            order_leaf(label, place, worker, LeafOrder::approximate_minimum_degree);
             return nullptr;
         }
         bool thin = options_.thin_leaves && (separator.vertices.empty() ? part.thin : is_thin(bisection, n));

@@ -82,7 +82,8 @@ TEST(Methods, EachOrdersGraphsThatResistCutting) {
 TEST(Methods, KeepTheFillLow) {
     const Lists cube = mesh(40, 40, 40), square = mesh(400, 400), hubs = mesh_with_hubs(200, 200, 3);
     const Lists coupled = bipartite(150, 60, 50), all_dense = bipartite(300, 400, 100);
-    const Lists crossed = bipartite(1100, 1100, 2), path = strip_with_hubs(3000, 1, 20, 150);
+    const Lists crossed = bipartite(1100, 1100, 2), small_world = random_graph(1500, 3000);
+    const Lists path = strip_with_hubs(3000, 1, 20, 150);
     const Lists strip = strip_with_hubs(1500, 3, 20, 150), many_hubs = strip_with_hubs(1000, 1, 63, 63);
     const struct {
         const Lists& graph;
@@ -93,6 +94,7 @@ TEST(Methods, KeepTheFillLow) {
                  {coupled, {{0, 0.01}, {2, 0.01}, {3, 0.01}, {4, 0.01}}},
                  {all_dense, {{0, 0.18}, {2, 0.18}, {3, 0.18}, {4, 0.18}}},
                  {crossed, {{2, 0.64}}},
+                 {small_world, {{2, 0.07}, {4, 0.07}}},
                  {path, {{2, 0.018}, {4, 0.018}}},
                  {strip, {{2, 0.045}, {4, 0.045}}},
                  {many_hubs, {{2, 0.016}, {4, 0.016}}}};
@@ -106,7 +108,9 @@ TEST(Methods, KeepTheFillLow) {
 
 // The columns of a chain wait for each other, so a strip must not become a single one.
 TEST(Methods, ThinGraphsLeaveWorkForSeveralThreads) {
-    for (const Lists& graph : {mesh(2, 3000), mesh(5, 5, 300), mesh(5, 4000)})
+    Edges path_with_full_row = mesh_edges(20000, 1);
+    for (int v = 1; v < 20000; ++v) path_with_full_row.push_back({0, v});
+    for (const Lists& graph : {mesh(2, 3000), mesh(5, 5, 300), mesh(5, 4000), Lists(20000, path_with_full_row)})
         EXPECT_LT(factor_shape(graph, ordering_of(matrix_of(graph, 2), {})).longest_chain, graph.n / 3) << graph.n;
 }
 
