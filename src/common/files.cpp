@@ -1,6 +1,7 @@
 #include "common/files.hpp"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -9,17 +10,23 @@
 namespace veldris {
 namespace {
 
-bool is_pending() {
-    sigset_t pending;
-    sigpending(&pending);
-    return sigismember(&pending, SIGXFSZ);
-}
-
 sigset_t size_limit_signal() {
     sigset_t set;
     sigemptyset(&set);
     sigaddset(&set, SIGXFSZ);
     return set;
+}
+
+bool has_size_limit() {
+    rlimit limit;
+    return getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
+}
+
+// Then the process holds it back itself, and another one changes nothing.
+bool is_pending() {
+    sigset_t pending;
+    sigpending(&pending);
+    return sigismember(&pending, SIGXFSZ);
 }
 
 }  // namespace
@@ -33,17 +40,19 @@ int open_file(const char* name, int flags) {
     return moved;
 }
 
-SizeLimitFails::SizeLimitFails() : was_pending_(is_pending()) {
+SizeLimitFails::SizeLimitFails() {
+    if (!has_size_limit() || is_pending()) return;
     const sigset_t held_back = size_limit_signal();
-    pthread_sigmask(SIG_BLOCK, &held_back, &before_);
+    pthread_sigmask(SIG_BLOCK, &held_back, &before_.emplace());
 }
 
 SizeLimitFails::~SizeLimitFails() {
+    if (!before_) return;
     const int reason = errno;
     const sigset_t taken = size_limit_signal();
     const timespec at_once{};
-    if (!was_pending_ && is_pending()) sigtimedwait(&taken, nullptr, &at_once);
-    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    sigtimedwait(&taken, nullptr, &at_once);
+    pthread_sigmask(SIG_SETMASK, &*before_, nullptr);
     errno = reason;
 }
 

@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <optional>
 #include <utility>
 
 namespace veldris {
@@ -22,8 +23,7 @@ public:
     SizeLimitFails& operator=(const SizeLimitFails&) = delete;
 
 private:
-    sigset_t before_;
-    bool was_pending_;
+    std::optional<sigset_t> before_;  // nothing, if no signal can come: the log opens its file for each line
 };
 
 // Written anew or, in the mode "a", continued. Null if it cannot be opened.
