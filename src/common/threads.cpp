@@ -27,6 +27,7 @@ struct Team {
     void (*member)(void*, int);
     void* body;
     const Inherited of_opener = inherited;
+    const uint64_t arithmetic_of_opener = ArithmeticMode::current();
     std::atomic<bool> failed{false};
     std::exception_ptr first_failure{};
     const double start = omp_get_wtime();
@@ -43,12 +44,12 @@ struct Team {
 
     [[gnu::noinline]] void join() noexcept {
         synchronise();
+        const ArithmeticMode as_opener(arithmetic_of_opener);  // threads keep the mode in which they were started
         const double delay = if_absence(omp_get_wtime() - start), yielded_before = yielded_seconds;
         omp_set_num_threads(1);  // for BLAS; holds in this region only
         const Inherited own = std::exchange(inherited, of_opener);
         inherited.in_team = true;
         try {
-            const NoTraps quiet;
             member(body, omp_get_thread_num());
         } catch (...) {
             if (!failed.exchange(true)) first_failure = std::current_exception();

@@ -4,7 +4,6 @@
 
 #include <stdexcept>
 
-#include "common/arithmetic.hpp"
 #include "entry/check.hpp"
 #include "entry/diag.hpp"
 #include "entry/dump.hpp"
@@ -225,7 +224,6 @@ private:
 }  // namespace
 
 int drive(const Call& call) noexcept {
-    const NoTraps quiet;
     const Dumps dumps;
     dumps.write_matrix(call);
     if (call.phase != VELDRIS_SELECTED_INVERSE && call.iparam && call.iparam[VELDRIS_IPARAM_ITERATIVE] == 1)

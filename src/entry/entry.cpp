@@ -1,6 +1,7 @@
 // The main entry: answers the queries, takes the shortcut for diagonal matrices, and hands all else to the driver.
 #include "entry/entry.hpp"
 
+#include "common/arithmetic.hpp"
 #include "entry/diag.hpp"
 #include "entry/driver.hpp"
 
@@ -34,6 +35,7 @@ Call read_call(void* handle, const int* max_fac_store, const int* matrix_number,
 }
 
 int answer(const Call& call) {
+    const NoTraps quiet;
     const bool inverts = call.phase == VELDRIS_SELECTED_INVERSE;
     const bool direct = call.phase > 0 && call.iparam && call.iparam[VELDRIS_IPARAM_ITERATIVE] == 0;
     const DiagonalWay way = inverts || direct ? diagonal_way(call) : DiagonalWay::none;
@@ -67,6 +69,7 @@ void veldris_ccc_(void* handle, const int* max_fac_store, const int* matrix_numb
                   const int* neqns, void* a, int* ia, int* ja, int* perm, const int* nb, int* iparam,
                   const int* message_level, void* b, void* x, int* error, const void* /* marker of absent arrays */,
                   double* dparam) {
+    const NoTraps quiet;
     const int result = drive(read_call(handle, max_fac_store, matrix_number, mtype, phase, neqns, a, ia, ja, perm, nb,
                                        iparam, message_level, b, x, dparam));
     if (error) *error = result;

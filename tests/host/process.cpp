@@ -104,14 +104,13 @@ TEST(Host, MayHaveLoadedASerialBlas) {
     unsetenv("GLIBC_TUNABLES");
 }
 
-// The factorization overflows on the way.
-testing::AssertionResult overflows_without_a_signal(int route) {
-    Solver solver(grid(6, 20, 20, 20));
-    for (double& value : solver.problem.a) value *= 1e200;
+testing::AssertionResult overflows_without_a_signal(const Problem& problem, double unit, int route, int phase) {
+    Solver solver(problem);
+    for (double& value : solver.problem.a) value *= unit;
     solver.iparam(ITERATIVE) = route;
     std::feclearexcept(FE_ALL_EXCEPT);
     feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
-    const int error = solver.call(12), flags = std::fetestexcept(FE_ALL_EXCEPT);
+    const int error = solver.call(phase), flags = std::fetestexcept(FE_ALL_EXCEPT);
     return testing::AssertionResult(error == 0 && flags == 0) << "error " << error << ", flags " << flags;
 }
 
@@ -133,7 +132,9 @@ testing::AssertionResult keeps_decimal_points(const char* locale) {
 
 TEST(Host, MayHaveArmedFloatingPointTraps) {
     for (int route : {VELDRIS_DIRECT, VELDRIS_ITERATIVE})
-        EXPECT_EXIT(leave(overflows_without_a_signal(route)), ExitedWithCode(0), "");
+        EXPECT_EXIT(leave(overflows_without_a_signal(grid(6, 20, 20, 20), 1e200, route, 12)), ExitedWithCode(0), "");
+    EXPECT_EXIT(leave(overflows_without_a_signal(from_rows(2, {{1}}), 1e-310, VELDRIS_DIRECT, -22)), ExitedWithCode(0),
+                "");
 }
 
 TEST(Host, MayHaveADecimalComma) {

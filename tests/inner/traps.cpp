@@ -1,4 +1,4 @@
-// Floating-point traps of the host: off in the teams of a call, and on again in its own.
+// The host's floating-point mode. Its traps are off in the teams of a call, and on again in its own.
 #include <gtest/gtest.h>
 
 #include <cfenv>
@@ -34,5 +34,27 @@ void open_a_team_under_traps() {
 
 // On a thread whose OpenMP threads no other test has started.
 TEST(Traps, AreOffInTeamsOnly) { std::thread(open_a_team_under_traps).join(); }
+
+double third() {
+    volatile double one = 1;
+    return one / 3;
+}
+
+void round_upwards_with_threads_that_do_not() {
+    std::atomic<int> members{0}, alike{0};
+    const auto open_team = [&] {
+        const ExpectedWork worth_a_team(10);
+        in_parallel(8, [&, of_opener = third()](int) {
+            ++members;
+            alike += third() == of_opener;
+        });
+    };
+    open_team();
+    std::fesetround(FE_UPWARD);
+    open_team();
+    EXPECT_EQ(alike, members);
+}
+
+TEST(Rounding, IsThatOfTheCallerInAllItsThreads) { std::thread(round_upwards_with_threads_that_do_not).join(); }
 
 }  // namespace
