@@ -19,11 +19,18 @@ V conjugate(V v) {
 }
 inline Complex conjugate(Complex v) { return std::conj(v); }
 
-// sum + a b. Each product meets one sum, so that a compiler that fuses the two does it alike in every loop.
-inline double plus_product(double sum, double a, double b) { return sum + a * b; }
+// sum + a b with the same bits in every loop, also where the processor can fuse the two: GCC, left to itself, then does
+// so in some loops and not in others.
+inline double plus_product(double sum, double a, double b) {
+#ifdef __FP_FAST_FMA
+    return std::fma(a, b, sum);
+#else
+    return sum + a * b;
+#endif
+}
 inline Complex plus_product(Complex sum, Complex a, Complex b) {
-    return {sum.real() + a.real() * b.real() - a.imag() * b.imag(),
-            sum.imag() + a.real() * b.imag() + a.imag() * b.real()};
+    return {plus_product(plus_product(sum.real(), a.real(), b.real()), -a.imag(), b.imag()),
+            plus_product(plus_product(sum.imag(), a.real(), b.imag()), a.imag(), b.real())};
 }
 
 inline double squared_modulus(double v) { return v * v; }
