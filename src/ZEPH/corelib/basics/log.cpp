@@ -16,7 +16,9 @@ namespace {
 constexpr char log_file[] = "./veldris-ml.out";
 
 void append(const char* prefix, const char* format, va_list arguments, const char* suffix) {
+    char buffer[BUFSIZ];  // of our own, or else the C library asks for the file's status first, line by line
     const TextFile file(log_file, "a");
+    if (file) std::setvbuf(file, buffer, _IOFBF, sizeof buffer);
     std::FILE* const out = file ? file : stderr;
     std::fputs(prefix, out);
     std::vfprintf(out, format, arguments);
