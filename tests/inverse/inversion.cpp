@@ -240,8 +240,8 @@ TEST(Inverse, ThatTinyPivotsHaveSpoiltIsAnError) {
     // With the error that is left when no pivot needs to be replaced; the matching makes no pair of two rows that have
     // a diagonal entry.
     const std::pair<Problem, double> cases[] = {
-        {constrained_grid(0, 0), 1e-11},  {constrained_grid(-1e-7, 0), 0},
-        {constrained_grid(0, 16), 1e-11}, {constrained_grid(-1e-7, 16), 0},
+        {constrained_grid(0, 0), 1e-11},  {constrained_grid(-3e-8, 0), 0},
+        {constrained_grid(0, 16), 1e-11}, {constrained_grid(-3e-8, 16), 0},
         {free_grid(14, 1e-11), 1e-4},     {from_rows(-2, {{1, 1}, {1, 1 + 1e-10}}), 1e-5},
     };
     for (const auto& c : cases) {
