@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "common/inherited.hpp"
 
@@ -49,8 +50,14 @@ private:
 
 // If it is wanted, results below the normal range become 0. Fill decays that far in single precision, and many
 // processors then take a hundred cycles for an operation.
-struct FlushToZero : ArithmeticMode {
-    explicit FlushToZero(bool wanted) : ArithmeticMode(wanted ? flushing(current()) : current()) {}
+class FlushToZero {
+public:
+    explicit FlushToZero(bool wanted) {
+        if (wanted) mode_.emplace(ArithmeticMode::flushing(ArithmeticMode::current()));
+    }
+
+private:
+    std::optional<ArithmeticMode> mode_;  // setting the word costs as much as a small tile, so not without need
 };
 
 // Infinity and NaN raise no signal, even if the host has asked for one, as gfortran's -ffpe-trap does.
