@@ -3,17 +3,20 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "common/inherited.hpp"
 
 namespace veldris {
 
-// While it lives, the word is another one.
+// While it lives, the word is another one, if that is wanted. Setting it costs as much as a small tile.
 class ArithmeticMode {
 public:
-    explicit ArithmeticMode(uint64_t word) : outer_(current()) { set(word); }
-    ~ArithmeticMode() { set(outer_); }
+    explicit ArithmeticMode(uint64_t word, bool wanted = true) : wanted_(wanted), outer_(wanted ? current() : 0) {
+        if (wanted_) set(word);
+    }
+    ~ArithmeticMode() {
+        if (wanted_) set(outer_);
+    }
     ArithmeticMode(const ArithmeticMode&) = delete;
     ArithmeticMode& operator=(const ArithmeticMode&) = delete;
 
@@ -45,19 +48,14 @@ private:
 private:
     static void set(uint64_t) {}
 #endif
+    const bool wanted_;
     const uint64_t outer_;
 };
 
 // If it is wanted, results below the normal range become 0. Fill decays that far in single precision, and many
 // processors then take a hundred cycles for an operation.
-class FlushToZero {
-public:
-    explicit FlushToZero(bool wanted) {
-        if (wanted) mode_.emplace(ArithmeticMode::flushing(ArithmeticMode::current()));
-    }
-
-private:
-    std::optional<ArithmeticMode> mode_;  // setting the word costs as much as a small tile, so not without need
+struct FlushToZero : ArithmeticMode {
+    explicit FlushToZero(bool wanted) : ArithmeticMode(wanted ? flushing(current()) : 0, wanted) {}
 };
 
 // Infinity and NaN raise no signal, even if the host has asked for one, as gfortran's -ffpe-trap does.
