@@ -2,7 +2,9 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
+#include <cstdlib>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -63,6 +65,21 @@ std::vector<std::string> split_at_commas(const char* text) {
     return items;
 }
 
+// Throws the usage text for anything but a number of at least that size.
+int number_from(const std::string& word, int least) {
+    int number = 0;
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
+    if (error != std::errc() || end != word.data() + word.size() || number < least) throw std::runtime_error(usage);
+    return number;
+}
+
+std::vector<int> numbers_from(const char* text, int least) {
+    std::vector<int> numbers;
+    for (const std::string& item : split_at_commas(text)) numbers.push_back(number_from(item, least));
+    if (numbers.empty()) throw std::runtime_error(usage);
+    return numbers;
+}
+
 Request parse(int argc, char** argv) {
     if (argc < 2 || argv[1][0] == '-') throw std::runtime_error(usage);
     Request request;
@@ -71,16 +88,15 @@ Request parse(int argc, char** argv) {
         const std::string word = argv[i];
         int number, value;
         if (word == "--threads" && i + 1 < argc) {
-            request.threads.clear();
-            for (const std::string& item : split_at_commas(argv[++i])) request.threads.push_back(std::stoi(item));
+            request.threads = numbers_from(argv[++i], 1);
         } else if (word == "--busy" && i + 1 < argc) {
-            for (const std::string& item : split_at_commas(argv[++i])) request.busy.push_back(std::stoi(item));
+            request.busy = numbers_from(argv[++i], 0);
         } else if (word == "--seconds" && i + 1 < argc) {
-            request.seconds = std::stod(argv[++i]);
+            request.seconds = std::atof(argv[++i]);
         } else if (word == "--inverse") {
             request.inverse = true;
         } else if (word == "--iterative" && i + 1 < argc) {
-            request.iterative_steps = std::stoi(argv[++i]);
+            request.iterative_steps = number_from(argv[++i], 1);
         } else if (word == "--orderings") {
             request.orderings = true;
         } else if (word == "--routes") {
@@ -128,7 +144,7 @@ double time_phase(Solver& solver, int phase, double seconds, int columns = 1) {
 // The count behind iparam(19) before it is cut to an integer: entry 14 of the control record's timing area.
 double operations(const Solver& solver) { return 1e9 * static_cast<const double*>(solver.handle[1])[150 + 14]; }
 
-void measure(const Request& request, const Problem& problem, int threads) {
+void measure_phases(const Request& request, const Problem& problem, int threads) {
     Solver solver(problem, threads);
     solver.set(request.settings);
     const double analysis = time_phase(solver, 11, 0);
@@ -159,6 +175,25 @@ void measure(const Request& request, const Problem& problem, int threads) {
     std::fflush(stdout);
 }
 
+void measure(const Request& request, const Problem& problem) {
+    if (request.preconditioners)
+        return measure_preconditioners(problem, *request.preconditioners, request.threads, request.seconds);
+    if (request.routes) return measure_routes(problem, request.threads, request.settings);
+    if (!request.busy.empty())
+        return measure_crowded(problem, request.settings, request.threads, request.busy, request.seconds);
+    if (request.orderings) return measure_orderings(problem, request.threads, request.seconds);
+    if (request.inverse) return measure_inverse(problem, request.threads, request.settings, request.seconds);
+    if (asks_for_a_scheme(request.settings)) return compare_schemes(problem, request.settings, request.threads);
+    if (request.iterative_steps > 0)
+        return measure_iterative(problem, request.threads, request.iterative_steps, request.seconds);
+    std::puts(
+        "        analysis   entries  factorize (s)                         solve (ms)              memory     pivots"
+        "           refined\n"
+        "threads       (s)    (1e6)     first     again  Gflop/s % gemm    1 side % read  16 sides     (MB) perturbed"
+        " negative steps  backward error");
+    for (int threads : request.threads) measure_phases(request, problem, threads);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) try {
@@ -167,40 +202,7 @@ int main(int argc, char** argv) try {
     omp_set_num_threads(std::ranges::max(request.threads));
     std::printf("%s: type %d, %d rows, %d stored entries\n", request.name.c_str(), problem.type, problem.n,
                 problem.entries());
-    if (request.preconditioners) {
-        measure_preconditioners(problem, *request.preconditioners, request.threads, request.seconds);
-        return 0;
-    }
-    if (request.routes) {
-        measure_routes(problem, request.threads, request.settings);
-        return 0;
-    }
-    if (!request.busy.empty()) {
-        measure_crowded(problem, request.settings, request.threads, request.busy, request.seconds);
-        return 0;
-    }
-    if (request.orderings) {
-        measure_orderings(problem, request.threads, request.seconds);
-        return 0;
-    }
-    if (request.inverse) {
-        measure_inverse(problem, request.threads, request.settings, request.seconds);
-        return 0;
-    }
-    if (asks_for_a_scheme(request.settings)) {
-        compare_schemes(problem, request.settings, request.threads);
-        return 0;
-    }
-    if (request.iterative_steps > 0) {
-        measure_iterative(problem, request.threads, request.iterative_steps, request.seconds);
-        return 0;
-    }
-    std::puts(
-        "        analysis   entries  factorize (s)                         solve (ms)              memory     pivots"
-        "           refined\n"
-        "threads       (s)    (1e6)     first     again  Gflop/s % gemm    1 side % read  16 sides     (MB) perturbed"
-        " negative steps  backward error");
-    for (int threads : request.threads) measure(request, problem, threads);
+    measure(request, problem);
 } catch (const std::exception& failure) {
     std::fprintf(stderr, "%s\n", failure.what());
     return 1;
