@@ -6,13 +6,22 @@
 
 using namespace veldris;
 
+namespace {
+
+template <class T>
+void copy_parameters(const T* from, T* to) {
+    if (from && to) std::copy_n(from, VELDRIS_PARAMETERS, to);
+}
+
+}  // namespace
+
 VELDRIS_EXPORT int veldris_copy_symbolic_factor_single(void* source, void* target, const int* source_iparam,
                                                        int* target_iparam, const double* source_dparam,
                                                        double* target_dparam, const int* /* neqns */,
                                                        const int* max_fac_store) {
     if (target == source) return 0;
-    std::copy_n(source_iparam, VELDRIS_PARAMETERS, target_iparam);
-    if (source_dparam && target_dparam) std::copy_n(source_dparam, VELDRIS_PARAMETERS, target_dparam);
+    copy_parameters(source_iparam, target_iparam);
+    copy_parameters(source_dparam, target_dparam);
     void** handle = static_cast<void**>(target);
     std::fill_n(handle, VELDRIS_HANDLE_WORDS, nullptr);
     if (!analysis_of(source)) return 0;

@@ -238,16 +238,20 @@ void print_matrix_stats(int mtype, int n, int entries, double largest, double le
     print_matrix(mtype, n, entries, largest, least);
 }
 
+static void give(int* error, int code) {
+    if (error) *error = code;
+}
+
 #define CHECK_BODIES(kind, width)                                                                                 \
     void veldris_chkmatrix##kind##CC(int mtype, int n, const void* a, const int* ia, const int* ja, int* error) { \
-        *error = check_matrix(width, mtype, {n, ia, ja}, a);                                                      \
+        give(error, check_matrix(width, mtype, {n, ia, ja}, a));                                                  \
     }                                                                                                             \
     void veldris_chkvec##kind##CC(int n, int columns, const void* b, int* error) {                                \
-        *error = check_vectors(width, n, columns, b);                                                             \
+        give(error, check_vectors(width, n, columns, b));                                                         \
     }                                                                                                             \
     void veldris_printstats##kind##CC(int mtype, int n, const void* a, const int* ia, const int* ja, int columns, \
                                       const void* b, int* error) {                                                \
-        *error = print_statistics(width, mtype, {n, ia, ja}, a, columns, b);                                      \
+        give(error, print_statistics(width, mtype, {n, ia, ja}, a, columns, b));                                  \
     }
 CHECK_BODIES(, 1)
 CHECK_BODIES(_z, 2)

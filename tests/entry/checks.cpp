@@ -98,6 +98,14 @@ TEST(VectorCheck, NamesColumnAndRow) {
     }
 }
 
+TEST(Statistics, ArePrintedAlsoForWhoeverWantsNoCode) {
+    const Problem p = grid(2, 2, 2);
+    const int none = 0;
+    const Output output = output_of(
+        [&] { veldris_printstats(&p.type, &p.n, p.a.data(), p.ia.data(), p.ja.data(), &none, nullptr, nullptr); });
+    EXPECT_THAT(output.out, testing::HasSubstr("dimension : 4\n"));
+}
+
 Verdict statistics_of(const Problem& p, const Vector& b, int columns) {
     return verdict_of(p.width() == 1 ? veldris_printstats : veldris_printstats_z, &p.type, &p.n, p.a.data(),
                       p.ia.data(), p.ja.data(), &columns, b.data());
