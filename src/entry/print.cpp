@@ -49,7 +49,7 @@ void prints_cri_(const int* /* length */, const char* format, const double* real
     print_line(stdout, format, *real, *integer);
 }
 
-void newline_() { print_empty_line(); }
+void newline_() { print_line(stdout, "%s", ""); }
 
 void conv_atoi_(const int* length, const char* padded, int* kept_length, char* text) {
     int kept = std::max(*length, 0);

@@ -8,6 +8,4 @@ namespace veldris {
 // One whole line, flushed at once: those of several threads may alternate but do not mix.
 [[gnu::format(printf, 2, 3)]] void print_line(std::FILE* stream, const char* format, ...);
 
-inline void print_empty_line() { print_line(stdout, "%s", ""); }
-
 }  // namespace veldris
