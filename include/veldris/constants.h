@@ -201,10 +201,10 @@ enum {
     /* ---- Read by the solve ---- */
 
     /* 10 L + K, with the sign on K. K not 0: iterate to a relative change of 10^-L (L = 0: 1e-12) with the factor as
-     * preconditioner, by conjugate gradients if |K| is 2 (real definite matrices), else by CGS. Phases 22 and 23 then
-     * KEEP THE OLD FACTOR for new values until iparam(20) comes in negative. K < 0 allows 150 steps. K > 0 allows
-     * 100, but an old factor only as many as cost about 1.35 K factorizations; phase 23 factorizes by itself when they
-     * do not suffice. */
+     * preconditioner, by CGS or, if |K| is 2, by conjugate gradients, which are for real definite matrices only. Phases
+     * 22 and 23 then KEEP THE OLD FACTOR for new values until iparam(20) comes in negative. K < 0 allows 150 steps.
+     * K > 0 allows 100, but an old factor only as many as cost about 1.35 K factorizations; phase 23 factorizes by
+     * itself when they do not suffice. */
     VELDRIS_IPARAM_KRYLOV = 4 - 1,
     /* 1: b receives the solution too. */
     VELDRIS_IPARAM_SOLUTION_IN_B = 6 - 1,
