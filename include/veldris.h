@@ -92,7 +92,7 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *                  not refined does not look at x: it gives 0 also if x overflows, or if b holds a NaN
  *   dparam         64 doubles: further results
  *
- * What a phase does not need may be null.
+ * What a phase does not need may be null, but never a pointer to memory that is gone: each looks at ia, for example.
  *
  * Phase -22, the SELECTED INVERSION, follows a factorization of any type and OVERWRITES every stored entry of `a` with
  * that entry of the inverse: the diagonal of a precision matrix becomes the variances. Pass a copy, since a later
