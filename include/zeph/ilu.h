@@ -7,7 +7,7 @@
  * ILUT and ILUC begin by moving large entries to the diagonal (a maximum-product matching), scaling those to 1, and
  * ordering by nested dissection. They leave all that in P->options: row i goes to row_perm[i], then row and column k to
  * col_perm[k]. With options->use_mps = 0 at the setup nothing is scaled, and the two vectors hold logarithms.
- * A pivot of at most 1e-14 of the largest entry in its row is only rounding, and counts as 0. */
+ * A pivot of at most 1e-14 of the largest entry in its row of A or U is only rounding, and counts as 0. */
 #ifndef ZEPH_ILU_H
 #define ZEPH_ILU_H
 
@@ -45,7 +45,8 @@ void precon_ilut_free(precon* P);
  *
  *   dpar[0]  drop (0.005)            entries up to this times the reference of the drop style are dropped
  *   dpar[1]  fill (10)               a row or column keeps this many times the mean row length of A; 0: no limit
- *   dpar[2]  pivot threshold (1e-8)  a smaller pivot is raised to it and keeps its sign; 0 counts as negative
+ *   dpar[2]  pivot threshold (1e-8)  a smaller pivot is raised to it and keeps its sign; 0 counts as negative. It is
+ *                                    raised further where an earlier such pivot has let its row and column grow
  *   ipar[0]  drop style (0)          the reference. 0: the pivot; 2: the largest entry of the row or column, or the
  *                                    pivot. 1 fails the setup; any other logs an error and drops only zeros
  *   ipar[1]  fill strategy (1)       any other aborts

@@ -155,12 +155,17 @@ TEST(Ilut, DropsByThresholdAndByWeight) {
     }
 }
 
-TEST(Ilut, ReplacesAPivotOfWhichOnlyRoundingIsLeft) {
-    const Own a = matrix({{2, 2, 0, 0}, {1, 3, 1, 3}, {1, 0, 3, 1}, {3, 2, 3, 0}});
-    const Values x{1, 2, 3, 4};
-    const Own p = precon_ilut_create_param(30, 0);
-    ASSERT_TRUE(precon_setup(p, a));
-    EXPECT_THAT(applied(p, times(dense(a), x)), Near(x, 1e-2));
+TEST(Ilu, PivotsThatCancelAreReplacedWithoutHarmToTheOthers) {
+    const Table once{{2, 2, 0, 0}, {1, 3, 1, 3}, {1, 0, 3, 1}, {3, 2, 3, 0}};
+    const Table twice{{-2, -2, 0, 0}, {1, 0, 1, 1}, {3, 2, 3, 3}, {3, -2, -1, 3}};
+    const Table after_growth{
+        {-1, 1, 0, -1, 1}, {-3, -3, -3, 0, 2}, {2, 0, 1, 0, -3}, {1, 0, -1, 0, 0}, {0, 1, -1, 2, 1}};
+    for (const Table& a : {once, twice, after_growth})
+        for (const Own p : {precon_ilut_create_param(30, 0), precon_iluc_create_param(0, 1, 0, 0, 1e-8)}) {
+            const Values x = random_values(a.size());
+            ASSERT_TRUE(precon_setup(p, matrix(a)));
+            EXPECT_THAT(applied(p, times(a, x)), Near(x, 1e-2)) << p->name << ", case " << a[0][0];
+        }
 }
 
 TEST(Iluc, DropsByItsStyleAndClipsToTheFill) {

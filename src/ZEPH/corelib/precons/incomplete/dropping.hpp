@@ -17,11 +17,10 @@ const char* drop_style_name(int style);  // "unknown" outside the table
 // trunc(entries * fill / rows) for so many rows of a matrix of order n. A fill that is not positive counts as n.
 Index fill_limit(uint64_t entries, Index rows, double fill, Index n);
 
-template <class V>
-double rounding_in_row(Csr<V> a, Index i) {
+inline double largest_in_row(Csr<double> a, Index i) {
     double largest = 0;
-    for (Index k : a.row(i)) largest = std::max(largest, modulus(a.values[k]));
-    return rounding_in(largest);
+    for (Index k : a.row(i)) largest = std::max(largest, std::abs(a.values[k]));
+    return largest;
 }
 
 // One line of the statistics: `label` and how many entries of all were lost.

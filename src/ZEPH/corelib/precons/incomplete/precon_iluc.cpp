@@ -97,7 +97,7 @@ private:
         for (Index position : a_.row(k))
             if (a_.columns[position] >= k) line_.add(a_.columns[position], a_.values[position]);
         subtract_earlier_lines(k, lower_, upper_);
-        pivots_[k] = exceeds(line_[k], rounding_in_row(a_, k)) ? line_[k] : 0;
+        pivots_[k] = line_[k];
         drop_small_entries(k, statistics_.largest_upper_reference);
         store(upper_, 1);
     }
@@ -107,11 +107,22 @@ private:
         line_.add_row(1, view<double>(*split_->L), k);
         subtract_earlier_lines(k, upper_, lower_);
         drop_small_entries(k, statistics_.largest_lower_reference);
-        if (std::abs(pivots_[k]) < rules_.pivot_threshold) {
-            pivots_[k] = pivots_[k] > 0 ? rules_.pivot_threshold : -rules_.pivot_threshold;
-            statistics_.perturbed.note(k);
-        }
+        guard_pivot(k);
         store(lower_, 1 / pivots_[k]);
+    }
+
+    // A small pivot is raised to the threshold. Where the entries beside it have grown beyond 1, on an earlier raised
+    // pivot, it takes more: the growth of both would multiply, and leave nothing of the later rows.
+    void guard_pivot(Index k) {
+        double& pivot = pivots_[k];
+        const double in_row = largest_in_row(upper_.lines.so_far(), k);
+        if (!exceeds(pivot, rounding_in(std::max(in_row, largest_in_row(a_, k))))) pivot = 0;
+        if (!(std::abs(pivot) < rules_.pivot_threshold)) return;
+        double in_column = 1;
+        for (Index j : line_.listed()) in_column = std::max(in_column, std::abs(line_[j]));
+        const double least = rules_.pivot_threshold * std::sqrt(std::max(in_row, 1.0)) * std::sqrt(in_column);
+        pivot = pivot > 0 ? least : -least;
+        statistics_.perturbed.note(k);
     }
 
     void subtract_earlier_lines(Index k, CroutTriangle& crossing, const CroutTriangle& own) {

@@ -83,8 +83,8 @@ private:
 
         const Csr<double> u = upper_.so_far();
         weights_[i] = (std::abs(pivot) + sum_of_moduli(u, i)) / (u.length(i) + 2) + drop_;
-        pivots_[i] =
-            exceeds(pivot, rounding_in_row(a_, i)) ? pivot : sum_of_moduli(a_, i) / a_.length(i) * (1e-4 + drop_);
+        const double rounding = rounding_in(std::max(largest_in_row(a_, i), largest_in_row(u, i)));
+        pivots_[i] = exceeds(pivot, rounding) ? pivot : sum_of_moduli(a_, i) / a_.length(i) * (1e-4 + drop_);
         set_bar(i);
     }
 
