@@ -158,6 +158,14 @@ TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
     }
 }
 
+TEST(Multigrid, AmgAddsNoNullVectorOnLevelsOfAFewPoints) {
+    const Table a{{1, -1, 0, 0, 0, 0, 0},   {-1, 5, -2, 0, 0, 0, -2}, {-2, -2, 8, -2, 0, -2, 0},
+                  {0, -1, -2, 4, -1, 0, 0}, {0, 0, 0, -1, 3, -2, 0},  {0, 0, -2, -2, -1, 6, -1},
+                  {0, 0, 0, 0, 0, -2, 2}};
+    for (Complex entry : applied(preconditioner("AMG", matrix(a)), times(a, {1, 2, 3, 4, 5, 6, 7})))
+        EXPECT_LT(std::abs(entry), 100);
+}
+
 TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {
     const Own good = Grid{20}.matrix(), with_nan = Grid{20}.matrix();
     with_nan->a[77] = NAN;

@@ -46,8 +46,9 @@ public:
         basis_ = std::move(arnoldi.basis);
     }
 
+    static constexpr Index steps = 5;
+
 private:
-    static constexpr int steps = 5;
     static constexpr double tolerance = 1e-8;  // ends them early
 
     const smat& a_;
@@ -184,6 +185,9 @@ Owned<smat> coarsen(GridHierarchy& hierarchy, int l, Index block_size) {
     GridLevel& level = hierarchy.level(l);
     const aml_param& param = *level.param;
     const Index order = level.A->m;
+    // The steps of the smoother would span the whole space. Without a boundary condition, that adds a null vector of
+    // any size to x, since the restriction of a consistent b need not be consistent.
+    if (l > 0 && order <= GmresSmoother::steps) return nullptr;
 
     const PointMatrix points(*level.A, block_size);
     const Owned<perm> marks =
