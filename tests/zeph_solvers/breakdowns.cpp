@@ -136,6 +136,32 @@ TEST(Breakdown, ASingularMatrixOrPreconditionerIsNoSuccess) {
     EXPECT_THAT(whole_log_of([&] { solve("SYMMLQ", singular, {1, 1}); }), testing::Not(HasSubstr("accuracy achieved")));
 }
 
+// Nor does it tell its caller anything but the residual of the x that it leaves.
+TEST(Breakdown, NumbersBeyondTheRangeOfADoubleAreNoSuccess) {
+    const Own a = Grid{3}.matrix(), column = matrix({{0, 1e200}, {0, 0}});
+    const Own tiny = preconditioner("DIAG", Grid{.side = 3, .scale = 1e-200}.matrix());
+    for (const Method& method : all_methods()) {
+        SCOPED_TRACE(method.name);
+        if (!(method.traits & Method::needs_transpose)) {
+            const Outcome out = solve(method.name, a, Values(9, 1e150), {.p = tiny});
+            EXPECT_NEAR(out.relres, out.true_relres, 1e-12);
+        }
+        const Outcome out = solve(method.name, column, {1, 0}, {.criterion = ZEPH_SC_RESIDUAL_REDUCTION}, {0, 1e200});
+        EXPECT_TRUE(all_finite(out.x));
+        EXPECT_NE(out.status, 0);
+    }
+}
+
+// Rounding errors of x let the true residual fall a little each time, though no step is taken.
+TEST(Breakdown, ARunThatGoesOnEnds) {
+    const double s = 1e100;
+    const Own a = matrix({{1.001 * s, s, s, s}, {s, s, s, s}, {s, s, (1 + 1.2e-15) * s, s}, {s, s, s, s}});
+    const Own triangle = smat_copy(a);
+    const Own x = vector_of(Values(4)), rhs = vector_of({0, s, s, -2 * s});
+    smat_to_symmetric_structure(triangle);
+    EXPECT_LE(solve_symmlq_shift(a, x, rhs, preconditioner("ILDLT_SP", triangle), 200, nullptr, 1e-14, s), 200);
+}
+
 // The exact factor of a chain with free ends makes x so large that b vanishes in the rounding errors of A x.
 TEST(Breakdown, AHugeSolutionIsNoSuccess) {
     const Own chain = matrix({{1, -1, 0, 0}, {-1, 2, -1, 0}, {0, -1, 2, -1}, {0, 0, -1, 1}});
@@ -147,6 +173,9 @@ TEST(Breakdown, AHugeSolutionIsNoSuccess) {
         EXPECT_GT(out.relres, 0.4) << method.name;
         EXPECT_GT(out.true_relres, 0.4) << method.name;
     }
+    const double s = 1e75;
+    const Outcome out = solve("operator", matrix({{s, s}, {s, (1 + 5 * DBL_EPSILON) * s}}), {1, 0});
+    EXPECT_GT(out.relres, 0.5 * out.true_relres);
 }
 
 TEST(Breakdown, QmrRefusesAPreconditionerWithoutTranspose) {

@@ -166,6 +166,14 @@ TEST(Stopping, AnEstimateFarBelowTheTruthIsNotReported) {
     EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
 }
 
+// The first component of inv(M) r is small from the start, and is all that is left of r.
+TEST(Stopping, AReductionInTheNormOfTheMethodIsNotEnough) {
+    const Own a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 1e-8}});
+    const Outcome out =
+        solve("GMRES", a, {1, 0}, {.p = preconditioner("DIAG", m), .eps = 1e-5, .criterion = 2}, {0, 0.01});
+    EXPECT_LE(out.true_relres, 1e-3);
+}
+
 struct HookCall {
     int iteration;
     double r_norm, norm_of_r;

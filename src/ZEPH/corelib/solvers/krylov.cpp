@@ -53,17 +53,29 @@ void Run::residual(vec& r, const vec& of) const {
 }
 
 double Run::true_relres() const {
+    if (!all_finite(doubles(x))) return HUGE_VAL;  // also where A has no entries that would show it
     const Owned<vec> r = zeros();
-    matrix_ ? matrix_->precise_residual(*r, x, b, task.shift) : residual(*r);
+    if (matrix_) {
+        matrix_->precise_residual(*r, x, b, task.shift);
+    } else {
+        // An operator has products of ordinary precision only, and the recurrences have fitted x to their rounding
+        // errors. Two parts of x, whose sum is exact, bring errors of their own.
+        const Owned<vec> part = zeros(), rest = zeros();
+        copy_scaled(*part, 2. / 3, x);
+        axpby(*rest, 1.0, x, -1.0, *part);
+        multiply(*r, *part);
+        multiply(*r, *rest, 1, 1);
+        axpby(*r, 1.0, b, -1.0, *r);
+    }
     return norm(*r) / (b_norm == 0 ? 1 : b_norm);
 }
 
-void Run::start(double norm) {
+void Run::start(double norm, double plain_norm) {
     if (resumed()) set_reference(norm / truth_at_resumption_);
     revise(norm);
     if (resumed()) return;
     first_norm_ = norm_;
-    first_relres_ = relres_;
+    first_relres_ = plain_norm / (b_norm == 0 ? 1 : b_norm);
 }
 
 void Run::step(double norm) {
@@ -167,7 +179,8 @@ Judge Run::judge() const { return task.bound || resumed() ? Judge::strict(goal()
 bool Run::resumes() {
     if (hook_asked_) return false;
     const double truth = true_relres();
-    if (judge()(relres_, truth).solved || steps_ >= task.maxiter || !(truth < truth_at_resumption_)) {
+    const bool falls = truth < 0.99 * truth_at_resumption_;  // or rounding errors could lead on without a step
+    if (judge()(relres_, truth).solved || steps_ >= task.maxiter || !falls) {
         final_truth_ = truth;
         return false;
     }

@@ -50,8 +50,10 @@ public:
     double reference() const { return reference_; }
     void set_reference(double norm) { reference_ = norm == 0 ? 1 : norm; }
 
-    // The norm of the residual: at the start, after a step, and when it has been computed anew.
-    void start(double norm);
+    // The norm of the residual: at the start, after a step, and when it has been computed anew. A method that measures
+    // inv(M) r also tells the start's |r|.
+    void start(double norm) { start(norm, norm); }
+    void start(double norm, double plain_norm);
     void step(double norm);
     void revise(double norm);
 

@@ -27,7 +27,8 @@ LastStep iterate(Run& run, int restart) {
     const double b_norm = norm(*r);
     log_statistics("Preconditioned norm of RHS: %e", b_norm);
     run.set_reference(b_norm);
-    run.start(take_residual());
+    const double r_norm = take_residual();
+    run.start(r_norm, norm(*plain));
     log_statistics("Preconditioned residual:    %e", run.residual_norm());
     if (run.task.maxiter < 1 || !usable(run.residual_norm())) return {1};
 
