@@ -16,7 +16,7 @@ struct lsqr_param {
 
 /* The norms are estimates. */
 struct lsqr_output {
-    int32_t istop; /* why it stopped: an index into term_msg */
+    int32_t istop; /* why it stopped: an index into term_msg; with itnlim 0 always 0 */
     int32_t itn;
     double r1norm; /* of r = b - op(A) x */
     double r2norm; /* the same with the damping term */

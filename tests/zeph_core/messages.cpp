@@ -170,6 +170,10 @@ TEST(Ending, ABrokenContractNamesItsCondition) {
          },
          "2 >= 2 "},
         {[&] {
+             perm_copy(perm_of({0}), perm_of({1, 0}));
+         },
+         "src->n <= dst->n"},
+        {[&] {
              perm_copy_condense(perm_of({1, 0}), 2);
          },
          "ERROR: perm is not really blocked."},

@@ -19,6 +19,7 @@ perm& given(perm* p, const char* function = __builtin_FUNCTION()) {
 
 perm* like_source(perm* dst, const perm* src, const char* function = __builtin_FUNCTION()) {
     here.require(src, "src != NULL", function);
+    here.require(!dst || src->n <= dst->n, "src->n <= dst->n", function);
     return dst ? dst : new_perm(src->n).release();
 }
 
