@@ -12,6 +12,10 @@ namespace {
 // Every sweep takes a node with this mark for one it has met, and so passes it by without a further test.
 constexpr int always_met = std::numeric_limits<int>::max();
 
+// A limited ordering also gives up when it has looked at the members of elements so many times for each vertex and
+// neighbour. Where it pays that takes up to 30 looks; the random core of a network takes thousands.
+constexpr double patience = 100;
+
 }  // namespace
 
 void MinimumDegree::order(const Graph& graph, std::span<int> perm, std::span<const int> held_back) {
@@ -32,9 +36,10 @@ void MinimumDegree::order(const Graph& graph, std::span<int> perm, std::span<con
 bool MinimumDegree::order_piece(std::span<const int> start, std::span<const int> adjacent, int halo,
                                 std::span<int> perm, double most_work) {
     load(start, adjacent, halo, perm);
-    eliminate_free_variables(most_work);
+    const double size = double(perm.size()) + start[perm.size()];
+    eliminate_free_variables(most_work, most_work < unlimited ? patience * size : unlimited);
     place_dense();
-    return work_ <= most_work;
+    return work_ <= most_work && queued_ == 0;
 }
 
 void MinimumDegree::load(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm) {
@@ -51,7 +56,7 @@ void MinimumDegree::load(std::span<const int> start, std::span<const int> adjace
     queue_.assign(all, -1);
     elements_.clear();
     least_degree_ = queued_ = tag_ = 0;
-    work_ = 0;
+    work_ = looks_ = 0;
     placed_ = perm.data();
 
     const int most_neighbours = int(10 * std::sqrt(double(all)));
@@ -72,8 +77,8 @@ void MinimumDegree::load(std::span<const int> start, std::span<const int> adjace
     }
 }
 
-void MinimumDegree::eliminate_free_variables(double most_work) {
-    while (queued_ > 0 && work_ <= most_work) {
+void MinimumDegree::eliminate_free_variables(double most_work, double most_looks) {
+    while (queued_ > 0 && work_ <= most_work && looks_ <= most_looks) {
         while (queue_[least_degree_] < 0) ++least_degree_;
         // An elimination takes the pivot's neighbours out of the queues, so the pivots of a round are independent.
         int pivots = 0;
@@ -238,6 +243,7 @@ int MinimumDegree::weight_beyond(int variable, int element) {
         if (node.state != State::element) {
             meet(node);
         } else if (neighbour != element) {
+            looks_ += node.size;
             for (int v : node.entries()) meet(nodes_[v]);
         }
     }

@@ -34,7 +34,8 @@ public:
     // Orders a piece of a larger graph, the n = perm.size() vertices whose lists `start` and `adjacent` hold. The lists
     // may also name the vertices n to n + halo - 1 around the piece, which count in the degrees, have no lists of their
     // own and are not ordered.
-    // Gives up and returns false when the squares of the factor's column lengths add up to more than `most_work`.
+    // Gives up and returns false when the squares of the factor's column lengths add up to more than `most_work`. With
+    // such a limit, the time that it takes is bounded too.
     bool order_piece(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm,
                      double most_work = unlimited);
 
@@ -60,7 +61,7 @@ private:
     };
 
     void load(std::span<const int> start, std::span<const int> adjacent, int halo, std::span<int> perm);
-    void eliminate_free_variables(double most_work = unlimited);
+    void eliminate_free_variables(double most_work = unlimited, double most_looks = unlimited);
     void release(std::span<const int> held_back);
     void place_dense();
 
@@ -85,7 +86,7 @@ private:
     Buffer lists_;
     int *first_element_list_ = nullptr, *free_ = nullptr, *end_ = nullptr;
     int least_degree_ = 0, queued_ = 0, tag_ = 0;
-    double work_ = 0;
+    double work_ = 0, looks_ = 0;
     int* placed_ = nullptr;  // where the next vertex goes in perm
 };
 

@@ -90,4 +90,13 @@ TEST(MinimumDegree, WorksTowardsTheHalo) {
     EXPECT_EQ(perm, identity(5));
 }
 
+TEST(MinimumDegree, GivesUpWhereDegreesTakeTooLong) {
+    const auto finishes = [](const Lists& graph) {
+        std::vector<int> perm(graph.n);
+        return veldris::MinimumDegree().order_piece(graph.xadj, graph.adjncy, 0, perm, 1e300);
+    };
+    EXPECT_TRUE(finishes(mesh(60, 60)));
+    EXPECT_FALSE(finishes(random_graph(3000, 6000)));
+}
+
 }  // namespace
