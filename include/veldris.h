@@ -159,6 +159,9 @@ void veldris_copy_symbolic_factor(void* handles, int* iparams, double* dparams, 
  * Its rows and columns count from 1 to s. With a factor in single precision, `values`, `alpha`, `beta` and `block` are
  * floats. max_fac_store and mtype are not read.
  *
+ * With iparam(14) > 0, S is that of a nearby matrix. Where no replaced pivot explains it, a block that tiny pivots have
+ * made wrong by more than about 3e-4 of a row (5e-3 in single precision) is the error -4 of its factorization.
+ *
  * The first entry writes S by compressed rows, the upper triangle for the types that store one: s + 1 row starts and
  * iparam(39) entries. Without a factor or a Schur block it writes nothing.
  *

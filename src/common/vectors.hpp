@@ -2,14 +2,22 @@
 // bits for every number of threads, and with it every count of steps that depends on it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <limits>
 #include <numeric>
+#include <random>
 
 #include "common/scalar.hpp"
 #include "common/threads.hpp"
 
 namespace veldris {
+
+// Numbers between -1 and 1, the same in every call.
+template <class V>
+void fill_at_random(V* x, int64_t count) {
+    std::generate_n(x, count, [dice = std::minstd_rand()]() mutable { return 2. * dice() / dice.max() - 1; });
+}
 
 struct Vectors {
     int64_t length;

@@ -10,6 +10,7 @@
 #include "entry/check.hpp"
 #include "entry/phases.hpp"
 #include "entry/print.hpp"
+#include "inverse/schur.hpp"
 
 namespace veldris {
 namespace {
@@ -114,7 +115,9 @@ private:
         factorize(analysis_, matrix, scaling, options, request_.solver.workspace, slot_.factor);
         if (!slot_.factor.doubtful) return;
         BorrowedWork work(request_.solver, slot_.factor);
-        if (confirms_inertia(matrix, factorized(), solving_.options.threads, work->solves, work->refinement)) return;
+        const auto confirms = analysis_.schur > 0 ? confirms_schur : confirms_inertia;
+        if (confirms(matrix, factorized(), solving_.options.threads, work->solves, work->refinement)) return;
+        if (analysis_.schur > 0) throw bad_pivot;
         options.after_doubt = true;
         factorize(analysis_, matrix, scaling, options, request_.solver.workspace, slot_.factor);
     }

@@ -52,7 +52,7 @@ Attempt DiagonalShift::last_attempt(const Factor& factor) {
 }
 
 bool DiagonalShift::is_doubtful(const Analysis& analysis, const Matrix& matrix, double largest, const Factor& factor) {
-    if (factor.kind != ValueKind::single || !is_allowed(factor) || analysis.schur > 0) return false;
+    if (factor.kind != ValueKind::single || !is_allowed(factor)) return false;
     if (factor.total.perturbed > 0 || factor.total.largest <= safe_spread * factor.total.smallest) return false;
     const double least = shifts_for(factor).of_one_sign * largest;
     for (int i = 0; i < analysis.n; ++i)

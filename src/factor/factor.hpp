@@ -59,7 +59,8 @@ struct Factor {
     int perturbation_exponent = 0;
     bool has_determinant = false;
     int shifted = 0;        // so many diagonal entries were moved away from 0 beforehand; see diagonal_shift.hpp
-    bool doubtful = false;  // no pivot was perturbed, but rounding may have given one the wrong sign; see there too
+    // No pivot was perturbed, but rounding may have given one the wrong sign (see there too), or spoilt the Schur block.
+    bool doubtful = false;
     bool unproven = false;  // L U whose entries ran away: only a small residual proves a solution
     Buffer values;
     Buffer diagonal;         // L D L': D and its inverse, 4 n values

@@ -1,8 +1,10 @@
 #include "inverse/schur.hpp"
 
+#include <cfloat>
 #include <utility>
 
 #include "common/lanes.hpp"
+#include "common/vectors.hpp"
 #include "factor/parts.hpp"
 
 namespace veldris {
@@ -54,7 +56,58 @@ void copy_rows(const Analysis& analysis, const Factor& factor, V* values, int* r
     });
 }
 
+// S v for each row, and the same of the moduli.
+template <class Input>
+struct RowSum {
+    Input value = 0;
+    double moduli = 0;
+
+    void add(Input term) {
+        value += term;
+        moduli += modulus(term);
+    }
+};
+
+template <class K, class Input = typename K::input>
+bool confirms(const Matrix& matrix, const Factorized& system, int threads, SolveContext& solves,
+              RefinementContext& context) {
+    constexpr bool is_single = std::is_same_v<typename K::factor, float>;
+    constexpr double most_error = is_single ? 5e-3 : 3e-4;  // of a row, as phase -22 allows it for a column
+    constexpr double noise = 4096 * (is_single ? FLT_EPSILON : DBL_EPSILON);  // of the matrix: here S may be 0
+    constexpr int solves_with_a11 = 2;                                        // the second refines the first
+
+    const Analysis& analysis = system.analysis;
+    const int n = analysis.n, order = analysis.schur, border = n - order;
+    const MatrixProduct product{matrix, false, threads, &context.index};
+    Ledger::book_as(Allocation::refinement);
+    context.vectors.reserve(2 * size_t(n) * sizeof(Input));
+    Input *const x = context.vectors.as<Input>(), *const v = x + border, *const y = x + n;
+    std::fill_n(x, border, Input(0));
+    fill_at_random(v, order);
+    product.apply(x, y);
+    for (int k = 0; k < solves_with_a11; ++k) {  // in the end x = (-inv(A11) A12 v, v) and y = A x = (0, S v)
+        solve(system, {.threads = threads}, y, y, 1, solves);
+        for (int i = 0; i < border; ++i) x[i] -= y[i];
+        product.apply(x, y);
+    }
+
+    Array<RowSum<Input>> rows(order);
+    each_entry<typename K::factor>(analysis, system.factor, {0, order}, {0, order}, [&](int r, int c, auto value) {
+        rows[r].add(Input(value) * v[c]);
+        if (stores_triangle(analysis.type) && r != c) rows[c].add(Input(K::mirror(value)) * v[r]);
+    });
+    const double harmless = noise * largest_entry(matrix);
+    for (int r = 0; r < order; ++r)
+        if (!(modulus(rows[r].value - y[border + r]) <= most_error * rows[r].moduli + harmless)) return false;
+    return true;
+}
+
 }  // namespace
+
+bool confirms_schur(const Matrix& matrix, const Factorized& system, int threads, SolveContext& solves,
+                    RefinementContext& context) {
+    return visit(system.factor.kind, [&]<class K>(K) { return confirms<K>(matrix, system, threads, solves, context); });
+}
 
 void copy_schur(const Analysis& analysis, const Factor& factor, void* values, int* row_starts, int* columns) {
     visit(factor.kind, [&]<class K>(K) {

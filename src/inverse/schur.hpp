@@ -3,12 +3,17 @@
 // the type of the factor's, also in single precision.
 #pragma once
 
-#include "factor/factor.hpp"
+#include "solve/refine.hpp"
 
 namespace veldris {
 
 // Compressed rows with indices from 1: Analysis::schur_entries entries, for symmetric types of the upper triangle.
 void copy_schur(const Analysis& analysis, const Factor& factor, void* values, int* row_starts, int* columns);
+
+// Whether S v is right for a random v: what refined solves with A11 say of it must agree. For a factor whose `schur` is
+// in doubt.
+bool confirms_schur(const Matrix& matrix, const Factorized& system, int threads, SolveContext& solves,
+                    RefinementContext& context);
 
 bool schur_is_full(const Analysis& analysis);
 

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
-#include <random>
 
 #include "common/vectors.hpp"
 
@@ -132,7 +131,7 @@ bool confirms_inertia(const Matrix& matrix, const Factorized& factorized, int th
     Ledger::book_as(Allocation::refinement);
     context.vectors.reserve(2 * all.length * sizeof(double));
     double *error = context.vectors.as<double>(), *d = error + all.length;
-    std::generate_n(error, all.length, [dice = std::minstd_rand()]() mutable { return 2. * dice() / dice.max() - 1; });
+    fill_at_random(error, all.length);
 
     // The first step may magnify the error; each later one has to halve it.
     for (double limit = std::numeric_limits<double>::infinity();;) {

@@ -118,6 +118,27 @@ TEST(Schur, ThatIsSparseCanBeCopiedButNotAdded) {
         }
 }
 
+// With the tiny diagonal d, pivots of order 1 multiply the rounding errors twice; those of order 2 avoid that. Units
+// spread the pivots too, and do no harm.
+TEST(Schur, IsRefusedWhereTinyPivotsHaveSpoiltIt) {
+    for (const Method& method : all_methods) {
+        if (is_definite(method.type) || method.type % 2 != 0 || method.single_precision) continue;
+        SCOPED_TRACE(method);
+        const double d = 3e-8, unit = 1e6;
+        for (const auto& [problem, error] :
+             {std::pair{from_rows(method.type, {{d, 1, 1, 0}, {1, d, 0, 0}, {1, 0, d, 1}, {0, 0, 1, d}}),
+                        method.bunch_kaufman ? 0 : -4},
+              {from_rows(method.type, {{unit, 1, 0}, {1, -1 / unit, 1}, {0, 1, 1}}), 0}}) {
+            Solver solver(problem);
+            method.apply(solver);
+            solver.set({{SCHUR_SIZE, 1}, {SCALING, 0}, {MATCHING, 0}});
+            ASSERT_EQ(solver.call(12), error);
+            const Dense expected = schur_complement(dense(problem), 1);
+            if (error == 0) expect_rows(solver, expected, 1e-6 * std::abs(expected[0][0]));
+        }
+    }
+}
+
 TEST(Schur, IsNotAddedWithoutABlockAWindowOrRoomForIt) {
     Solver solver(grid(11, 4, 4));
     Values block(solver, 4);
