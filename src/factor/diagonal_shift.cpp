@@ -62,7 +62,8 @@ bool DiagonalShift::is_doubtful(const Analysis& analysis, const Matrix& matrix, 
 }
 
 // A zero takes the sign that eliminating its neighbours gives it: for a neighbour a(j, j) that of -a(i, j) a(j, i) /
-// a(j, j). It keeps the sign 0 if they are divided, or if no sign reaches it.
+// a(j, j). Where they are divided, or no sign reaches it, the zeros take theirs one after the other, by the sizes of
+// the entries between them: the two of a strong pair get opposite signs.
 void DiagonalShift::choose_signs(const Matrix& matrix) {
     const Pattern pattern = matrix.pattern;
     const bool squares = !is_real(matrix.type) && !is_hermitian(matrix.type);  // else a(i, j) a(j, i) is positive
@@ -73,7 +74,8 @@ void DiagonalShift::choose_signs(const Matrix& matrix) {
     }
     for (int round = 0, open = pattern.n; round < rounds_of_votes; ++round) {
         const int before = std::exchange(open, int(std::ranges::count(signs_, Complex(0))));
-        if (open == 0 || open == before) return;
+        if (open == 0) return;
+        if (open == before) break;
         votes_.assign(pattern.n, 0);
         for (int i = 0; i < pattern.n; ++i)
             for (int k = pattern.begin(i); k < pattern.end(i); ++k)
@@ -85,6 +87,14 @@ void DiagonalShift::choose_signs(const Matrix& matrix) {
                 }
         for (int i = 0; i < pattern.n; ++i)
             if (signs_[i] == 0. && modulus(votes_[i]) > rounding_of_votes) signs_[i] = sign_of(votes_[i]);
+    }
+    votes_.assign(pattern.n, 0);
+    for (int i = 0; i < pattern.n; ++i) {
+        if (signs_[i] == 0.) signs_[i] = votes_[i] == 0. ? 1 : sign_of(votes_[i]);
+        for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
+            const Complex value = value_of(matrix, k), weight = squares ? value * sign_of(value) : modulus(value);
+            votes_[pattern.column(k)] -= weight * std::conj(signs_[i]);
+        }
     }
 }
 

@@ -273,11 +273,14 @@ void undo_scaling(const Analysis& analysis, const Array<char>& stale, int thread
     });
 }
 
-// L U has no remedy for entries that run away, and need not be wrong after it: what they cover may have been 0. Since L
-// grows with U, the errors are those of the square.
-bool lost_digits(const Factor& factor, const Analysis& analysis, const Matrix& matrix, int threads) {
-    const double growth = factor.kind == ValueKind::single ? 1e2 : 1e5;  // leaves three digits, or six
-    return factor.total.largest > growth * bound_of_entries(analysis, matrix, threads);
+// Entries that have grown without a small pivot need not have spoilt the factor: what they cover may have been 0. The
+// errors grow with D, but in L U with the square of U, since L grows too. In single precision L D L' has a trial.
+bool lost_digits(const Factor& factor, double largest) {
+    constexpr double growth = 1e5, growth_in_single_precision = 1e2;  // leaves six digits, or three
+    if (is_lu(factor.rule))
+        return factor.total.largest >
+               (factor.kind == ValueKind::single ? growth_in_single_precision : growth) * largest;
+    return factor.kind != ValueKind::single && factor.total.largest > growth * growth * largest;
 }
 
 PivotTally sum_of(const Array<PivotTally>& tallies) {
@@ -352,7 +355,7 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     stale.assign(analysis.supernodes.size(), !partial);
     if (changed) take_marks(analysis, changed, threads, stale);
     const Matrix values = scaled(analysis, matrix, scaling, threads, workspace.scaled_values);
-    const double largest = has_diagonal(rule) ? bound_of_entries(analysis, values, threads) : 0;
+    const double largest = rule == PivotRule::cholesky ? 0 : bound_of_entries(analysis, values, threads);
     if (!is_finite(largest)) throw bad_pivot;
     workspace.row_sizes.reserve(sizes.row_sizes);
     Thresholds thresholds(analysis, values, largest, factor, workspace.row_sizes.as<double>(), threads > 1);
@@ -369,7 +372,7 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     factor.total = sum_of(factor.tallies);
     factor.total.perturbed += factor.shifted;
     if (factor.total.runaways > 0 && factor.total.perturbed == 0) throw bad_pivot;
-    factor.unproven = is_lu(rule) && factor.total.perturbed == 0 && lost_digits(factor, analysis, values, threads);
+    factor.unproven = factor.total.perturbed == 0 && lost_digits(factor, largest);
     factor.total.perturbed += factor.unproven;
     factor.doubtful = analysis.schur > 0
                           ? may_have_spoilt_schur(factor)

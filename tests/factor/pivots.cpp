@@ -195,7 +195,7 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         {"no threshold, exact zero", {-2}, 0, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
         {"no threshold, no inverse", {-2}, 0, {{1, 1e-200}, {1e-200, 1e-310}}, -4, 0, 0, 0, 0},
         {"single precision, exact zero", {-2, 0, 1}, 8, {{4, 4}, {4, 4}}, 0, 1, 2, 0, 4 * 4e-8},
-        {"single precision, growth that no shift can help", {-2, 0, 1}, 8, {{0, 1}, {1, 0}}, 0, 1, 1, 1, 1},
+        {"single precision, growth that a shift tames", {-2, 0, 1}, 8, {{0, 1}, {1, 0}}, 0, 2, 1, 1, 1},
         {"single precision, threshold", {-2, 1, 1}, 4, {{1, 1}, {1, 1 + 1e-5}}, 0, 1, 2, 0, 1e-4},
         {"tiny Hermitian column", {-4, 1}, 8, {{.5e-8, .9e-8, 1e-30}, {.9e-8, 2e-8, 1}, {1e-30, 1, 0}}, 0, 0, 0, 0, 0},
         {"singular, partial pivoting", {1}, 13, {{49, 49}, {49, 49}}, -4, 0, 0, 0, 0},
