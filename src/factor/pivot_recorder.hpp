@@ -61,6 +61,7 @@ public:
         const bool same_signs = std::real(pair.determinant) > 0;
         count_sign(same_signs ? d.first : V(1));
         count_sign(same_signs ? d.first : V(-1));
+        tally_.largest = std::max<double>(tally_.largest, pair.scale);
         if (runs_away(k, d.first) || runs_away(k + 1, d.second)) return false;
         return is_finite(pair.determinant) && in_range(pair.scale) && is_finite(inverse.first) &&
                in_range(inverse.below) && is_finite(inverse.second);

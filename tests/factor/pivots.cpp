@@ -1,6 +1,7 @@
 // Small and zero pivots, and the inertia.
 #include <cmath>
 
+#include "models.hpp"
 #include "problems.hpp"
 
 using namespace harness;
@@ -103,6 +104,31 @@ TEST(Pivots, EntriesThatRunAwayAreTamedByAShiftedDiagonal) {
             solver.iparam(PERTURBATION) = 0;  // forbids the shift
             EXPECT_EQ(solver.solve(23).error, -4);
         }
+}
+
+// Pairs of zeros with weaker entries between them: here the signs of a shift come from these sizes alone.
+TEST(Pivots, ADiagonalOfZerosIsShiftedInSinglePrecision) {
+    for (int side : {4, 50}) {
+        Solver solver(coupled_pairs(side, side));
+        solver.set({{SINGLE_PRECISION, 1}, {REFINEMENT, 10}});
+        const auto solution = solver.solve(13);
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_EQ(solver.iparam(NEGATIVE_EIGENVALUES), side * side);
+        EXPECT_LT(solution.backward_error, 1e-14);
+    }
+}
+
+// With this tiny weight d and no pivot to replace, the entries grow by 1 / d, and the solve refines unasked.
+TEST(Pivots, DigitsLostToGrowthAreWonBackByRefinement) {
+    constexpr double d = 1e-11;
+    for (int type : {-2, -4, 6}) {
+        Solver solver(from_rows(type, {{d, .7}, {.7, 0}}));
+        solver.set({{PERTURBATION, 13}, {PIVOTING, 0}, {SCALING, 0}, {MATCHING, 0}});
+        const auto solution = solver.solve(13, multiply(solver.problem, random_vector(solver.problem)));
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 1);
+        EXPECT_LT(solution.backward_error, 1e-13);
+    }
 }
 
 // Without weights for the variables nothing gives the constraints a sign. Most of these systems are then beyond help.
