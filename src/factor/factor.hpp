@@ -58,8 +58,8 @@ struct Factor {
     PivotRule rule = PivotRule::cholesky;
     int perturbation_exponent = 0;
     bool has_determinant = false;
-    int shifted = 0;        // so many diagonal entries were moved away from 0 beforehand; see diagonal_shift.hpp
-    // No pivot was perturbed, but rounding may have given one the wrong sign (see there too), or spoilt the Schur block.
+    int shifted = 0;  // so many diagonal entries were moved away from 0 beforehand; see diagonal_shift.hpp
+    // No pivot was perturbed, but rounding may have given one the wrong sign, see there too; or spoilt the Schur block.
     bool doubtful = false;
     bool unproven = false;  // its entries have grown out of bounds: only a small residual proves a solution
     Buffer values;
