@@ -4,33 +4,28 @@
 #include <numeric>
 #include <random>
 
-#include "common/threads.hpp"
+#include "common/vectors.hpp"
 #include "solve/matrix_product.hpp"
 
 namespace veldris {
 namespace {
 
-constexpr size_t samples = 4, most_rows = 4;  // right-hand sides, and rows that are found by solves
-static_assert(most_rows <= samples);          // they take the place of the solutions
+constexpr size_t samples = 2, most_rows = 4;  // right-hand sides, and rows that are found by solves
+static_assert(most_rows >= samples);          // they take the place of the solutions
 
+// Lower limits of errors refuse too many results that have three digits.
 struct Limits {
-    double error;            // as a share of the size of a column; lower ones refuse too many that have three digits
-    double harmless_growth;  // of pivots, or of terms that cancel; an inverse loses about its square
+    double error;                // as a share of the size of a column
+    double negligible_variance;  // as a share of its column: smaller ones are judged as if they had this size
+    double harmless_growth;      // of pivots, or of terms that cancel; an inverse loses about its square
 };
+constexpr double variance_error = 2e-3;  // as a share of its own size
 
 Limits limits_of(const Factor& factor) {
-    return factor.kind == ValueKind::single ? Limits{5e-3, 40} : Limits{3e-4, 1e4};
+    return factor.kind == ValueKind::single ? Limits{5e-3, 1e-4, 40} : Limits{1e-3, 1e-5, 1e4};
 }
 
-constexpr int piece_of_rows = 4096;
 constexpr int forward_half = 1, backward_half = 2;  // stages of iparam(26); the second divides by D
-
-template <class Use>
-void for_each_row(size_t n, int threads, Use use) {
-    for_each_piece(threads, int64_t(n), piece_of_rows, [&](int64_t begin, int64_t end) {
-        for (int64_t i = begin; i < end; ++i) use(size_t(i));
-    });
-}
 
 // That of a pivot of order 2 is about its smaller singular value.
 template <class V>
@@ -68,17 +63,17 @@ bool has_harmless_pivots(const Factorized& system, const Matrix& matrix, const A
                          double most_growth, int threads) {
     if (system.factor.total.perturbed > 0) return false;
     Array<double> growth(pivots.size());
-    for_each_row(pivots.size(), threads,
-                 [&](size_t j) { growth[j] = pivots[j] / size_before<Input>(system, matrix, int(j)); });
+    Vectors{int64_t(pivots.size()), threads}.each(
+        [&](int64_t j) { growth[j] = pivots[j] / size_before<Input>(system, matrix, int(j)); });
     const auto [least, most] = std::ranges::minmax(growth);
-    return most <= least * most_growth;
+    return std::isfinite(most) && most <= least * most_growth;
 }
 
 Array<double> pivot_sizes(const Factorized& system, int threads) {
     Array<double> sizes(system.analysis.n);
     visit(system.factor.kind, [&]<class K>(K) {
         const FactorView<typename K::factor> view(system.factor, system.analysis.n);
-        for_each_row(sizes.size(), threads, [&](size_t j) { sizes[j] = pivot_size(system, view, int(j)); });
+        Vectors{system.analysis.n, threads}.each([&](int64_t j) { sizes[j] = pivot_size(system, view, int(j)); });
     });
     return sizes;
 }
@@ -91,14 +86,16 @@ class Probe {
 public:
     Probe(const Factorized& system, const Matrix& matrix, const Array<double>& pivots, int threads)
         : system_(system),
+          matrix_(matrix),
+          rows_{matrix.pattern.n, threads},
           n_(matrix.pattern.n),
-          threads_(threads),
           is_lu_(is_lu(system.factor.rule)),
-          memory_(3 * samples * n_ * sizeof(Input)),
+          memory_(((is_lu_ ? 3 : 2) * samples + most_rows) * n_ * sizeof(Input)),
           b_(memory_.as<Input>()),
-          x_(b_ + samples * n_),
-          beside_x_(x_ + samples * n_) {
-        for_each_piece(threads, int64_t(samples * n_), piece_of_rows, [&](int64_t begin, int64_t end) {
+          beside_x_(b_ + (samples + most_rows) * n_),
+          x_(beside_x_ - samples * n_) {
+        constexpr int64_t piece = 8192;
+        for_each_piece(threads, int64_t(samples * n_), piece, [&](int64_t begin, int64_t end) {
             Dice dice(begin + 1);
             std::generate(b_ + begin, b_ + end, [&] { return 0x1p-63 * double(int64_t(dice())); });
         });
@@ -113,7 +110,7 @@ public:
         }
         const Array<double> others = is_lu_ ? sizes_of(beside_x_) : cancellation_;
         for (size_t i = 0; i < n_; ++i) cancellation_[i] *= others[i] / column_sizes_[i];
-        MatrixProduct{matrix, is_lu_, threads}.residual(b_, x_, beside_x_, samples);
+        find_residual(is_lu_, beside_x_);
     }
 
     // Then no more solves are needed: the same inverse that would turn the residuals into changes of x has turned b,
@@ -139,32 +136,63 @@ public:
         return {rows.begin(), end};
     }
 
-    // Those rows, one after the other. Also tells whether refinement leaves the random solutions as they are.
-    const Input* solve_for(const Array<int>& rows, double tolerance, bool& factor_is_sound) {
+    // Refines the random solutions, and solves for these rows. They come one after the other.
+    const Input* refine_and_solve_for(const Array<int>& rows) {
+        if (is_lu_) {
+            Input* const residual = beside_x_ + samples * n_;
+            solve_all(b_, x_, samples, false);
+            find_residual(false, residual);
+            solve_all(residual, residual, samples, false);
+        }
         Input* const solved = beside_x_ - rows.size() * n_;
-        for_each_row(rows.size() * n_, threads_, [&](size_t i) { solved[i] = 0; });
+        Vectors{int64_t(rows.size() * n_), rows_.threads}.each([&](int64_t i) { solved[i] = 0; });
         for (size_t k = 0; k < rows.size(); ++k) solved[k * n_ + rows[k]] = 1;
         solve_all(solved, solved, rows.size() + samples, is_lu_);
-        const Array<double> changes = sizes_of(beside_x_);
-        for (size_t i = 0; i < n_; ++i) factor_is_sound &= changes[i] <= tolerance * column_sizes_[i];
         return solved;
+    }
+
+    // The following need the refinement.
+
+    // By column: 0 if it is right, or the size of an entry with which it would be. Few samples may make it look small.
+    Array<double> needed_sizes(double tolerance) const {
+        Array<double> needed = sizes_of(beside_x_);
+        rows_.each(
+            [&](int64_t i) { needed[i] = needed[i] <= tolerance * column_sizes_[i] ? 0 : needed[i] / tolerance; });
+        return needed;
+    }
+
+    // The error of the inverse is mostly that of its largest term. If it is e = u v', refinement changes the solutions
+    // by e b = u (v'b) and e'b = v (u'b), whose products by row, divided by b'e b, are the diagonal of e.
+    Array<double> errors_of_variances() const {
+        const Input* const other_changes = is_lu_ ? beside_x_ + samples * n_ : beside_x_;
+        double total = 0;
+        for (size_t k = 0; k < samples * n_; k += n_) total += modulus(rows_.dot(b_ + k, other_changes + k));
+        Array<double> errors(n_);
+        rows_.each([&](int64_t i) {
+            for (size_t k = i; k < samples * n_; k += n_)
+                errors[i] += modulus(beside_x_[k]) * modulus(other_changes[k]);
+            errors[i] /= total;
+        });
+        return errors;
     }
 
 private:
     using Dice = std::linear_congruential_engine<uint64_t, 6364136223846793005, 1442695040888963407, 0>;
 
     void solve_all(const Input* b, Input* x, size_t columns, bool transposed, int stage = 0) {
-        const SolveOptions options{.threads = threads_, .transposed = transposed, .stage = stage};
+        const SolveOptions options{.threads = rows_.threads, .transposed = transposed, .stage = stage};
         solve(system_, options, b, x, int(columns), context_);
+    }
+
+    void find_residual(bool transposed, Input* residual) const {
+        MatrixProduct{matrix_, transposed, rows_.threads}.residual(b_, x_, residual, samples);
     }
 
     // Of all samples, by index.
     Array<double> sizes_of(const Input* vectors) const {
         Array<double> sizes(n_);
-        for_each_row(n_, threads_, [&](size_t i) {
-            double sum = 0;
-            for (size_t k = 0; k < samples; ++k) sum += modulus(vectors[k * n_ + i]);
-            sizes[i] = sum;
+        rows_.each([&](int64_t i) {
+            for (size_t k = i; k < samples * n_; k += n_) sizes[i] += modulus(vectors[k]);
         });
         return sizes;
     }
@@ -172,19 +200,20 @@ private:
     // The backward half makes of them the root of the sum of |w|^2 / |d| over the pivots. It divides by these, except
     // that of L U transposed.
     void weigh_terms(const Array<double>& pivots, bool transposed) {
-        for_each_row(n_, threads_, [&](size_t i) {
+        rows_.each([&](int64_t i) {
             const double root = std::sqrt(pivots[i]), factor = transposed ? 1 / root : root;
-            for (size_t k = 0; k < samples; ++k) beside_x_[k * n_ + i] = b_[k * n_ + i] * factor;
+            for (size_t k = i; k < samples * n_; k += n_) beside_x_[k] = b_[k] * factor;
         });
     }
 
     const Factorized& system_;
+    const Matrix& matrix_;
+    const Vectors rows_;
     const size_t n_;
-    const int threads_;
     const bool is_lu_;
     SolveContext context_;
     Buffer memory_;
-    Input *const b_, *const x_, *const beside_x_;  // one solve takes the last two
+    Input *const b_, *const beside_x_, *const x_;  // one solve takes x and what follows it
     Array<double> column_sizes_, cancellation_;
 };
 
@@ -206,30 +235,48 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
     if (probe.leaves_no_doubt(limits)) return;
 
     const Array<int> rows = probe.choose_rows();
-    const Input* const solved = probe.solve_for(rows, limits.error, factor_is_sound_);
+    const Input* const solved = probe.refine_and_solve_for(rows);
+    Array<double> needed = probe.needed_sizes(limits.error);
+    const Array<double> errors = probe.errors_of_variances();
 
     Array<int> number(pattern.n, -1);
     for (size_t k = 0; k < rows.size(); ++k) number[rows[k]] = int(k);
     const auto expect = [&](int entry, int row, int column, bool conjugates) {
         if (number[row] < 0) return;
         const Input value = solved[size_t(number[row]) * pattern.n + column];
-        const double allowed = limits.error * probe.column_sizes()[pattern.column(entry)];
+        const double size = probe.column_sizes()[pattern.column(entry)];
+        const double allowed = row != column
+                                   ? limits.error * size
+                                   : variance_error * std::max(modulus(value), limits.negligible_variance * size);
         witnesses_.push_back({entry, conjugates ? conjugate(value) : value, allowed});
     };
     for (int i = 0; i < pattern.n; ++i)
         for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
             const int j = pattern.column(k);
             expect(k, i, j, is_hermitian(matrix.type));
-            if (stores_triangle(matrix.type) && i != j) expect(k, j, i, false);
+            if (i == j) {
+                double least = std::exchange(needed[i], 0);
+                const double error = errors[i] / variance_error;
+                if (error > limits.negligible_variance * probe.column_sizes()[i]) least = std::max(least, error);
+                if (least != 0) variances_.push_back({k, least});
+            } else if (stores_triangle(matrix.type)) {
+                expect(k, j, i, false);
+            }
         }
+    factor_is_sound_ = std::ranges::all_of(needed, [](double size) { return size == 0; });
 }
 
 bool InverseTrial::confirms(const void* a) const {
-    return factor_is_sound_ && std::ranges::all_of(witnesses_, [&](const Witness& witness) {
-               const Complex swept = is_real_ ? static_cast<const double*>(a)[witness.entry]
-                                              : static_cast<const Complex*>(a)[witness.entry];
-               return modulus(swept - witness.solved) <= witness.tolerance;
-           });
+    const auto swept = [&](int entry) -> Complex {
+        return is_real_ ? static_cast<const double*>(a)[entry] : static_cast<const Complex*>(a)[entry];
+    };
+    return factor_is_sound_ &&
+           std::ranges::all_of(witnesses_,
+                               [&](const Witness& witness) {
+                                   return modulus(swept(witness.entry) - witness.solved) <= witness.tolerance;
+                               }) &&
+           std::ranges::all_of(
+               variances_, [&](const Variance& variance) { return modulus(swept(variance.entry)) >= variance.least; });
 }
 
 }  // namespace veldris

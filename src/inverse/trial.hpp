@@ -1,7 +1,8 @@
 // Whether the inverse Z can be trusted. Two things may have spoilt it, and each is measured:
 //
 //     the factor   It may be that of a nearby matrix, by replaced pivots or by rounding. For a random b, refining the
-//                  solution of A' x = b changes x(c) about as much as column c of Z is wrong.
+//                  solution of A' x = b changes x(c) about as much as column c of Z is wrong. A variance Z(c, c) may be
+//                  far smaller than its column, but its error can be told from the same changes.
 //     the sweep    A tiny pivot costs it twice the digits that it costs a solve. So some rows of Z are also found by
 //                  solves, and the two must agree: those rows where the terms of Z, the outer products w w' / d of the
 //                  pivots, cancel most. Their moduli add up to the variance of a solve's backward half, if each of its
@@ -32,12 +33,18 @@ private:
         Complex solved;
         double tolerance;
     };
+    // One whose error is too large unless it has at least this size.
+    struct Variance {
+        int entry;
+        double least;
+    };
 
     template <class Input>
     void prepare(const Factorized& system, const Pattern& pattern, int threads);
 
     bool is_real_, factor_is_sound_ = true;
     Array<Witness> witnesses_;
+    Array<Variance> variances_;
 };
 
 }  // namespace veldris

@@ -263,6 +263,23 @@ TEST(Inverse, ThatTinyPivotsHaveSpoiltIsAnError) {
     }
 }
 
+TEST(Inverse, IsAnErrorIfOnlyAVarianceIsWrong) {
+    // The inverse of (e 1; 1 c) is nearly (-c 1; 1 -e). With e = 1e-12 rounding spoils c, and 5e-5 is replaced.
+    struct Case {
+        double e, c;
+        int perturbation;
+    };
+    for (const int type : {-2, -4, 6, 11, 13})
+        for (const auto& [e, c, perturbation] : {Case{1e-12, 1e-3, 13}, Case{5e-5, 0.5, 4}}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", e = " << e);
+            Solver solver(from_rows(type, {{e, 1}, {1, c}}));
+            solver.set({{PERTURBATION, perturbation}, {SCALING, 0}, {MATCHING, 0}, {PIVOTING, 0}, {PANEL_WIDTH, 1}});
+            keep_order(solver);
+            ASSERT_EQ(solver.call(12), 0);
+            inverted(solver, -4);
+        }
+}
+
 // Its pivots lie a few thousand times apart, which costs some per cent if the rounding is unlucky.
 TEST(Inverse, InSinglePrecisionIsTriedAtASmallerSpreadOfThePivots) {
     Solver solver(from_rows(-2, {{-5, -1, -5, 9, -1, -7, 6, 2},
@@ -281,6 +298,15 @@ TEST(Inverse, InSinglePrecisionIsTriedAtASmallerSpreadOfThePivots) {
     const int error = solver.call(-22);
     const double deviation = columns.error_of(solver.problem);
     EXPECT_TRUE(error == -4 || (error == 0 && deviation < 2e-2)) << "error " << error << ", deviation " << deviation;
+}
+
+TEST(Inverse, OfAMatrixThatIsSingularInSinglePrecisionIsAnError) {
+    Solver solver(
+        from_rows(-2, {{0, 0.7, 0.3, 0.5}, {0.7, 0, 0, 0.1}, {0.3, 0, 0, 0.03 / 0.7}, {0.5, 0.1, 0.03 / 0.7, 0}}));
+    solver.set({{SINGLE_PRECISION, 1}, {PIVOTING, 1}});
+    ASSERT_EQ(solver.call(12), 0);
+    ASSERT_EQ(solver.iparam(PERTURBED_PIVOTS), 0);
+    inverted(solver, -4);
 }
 
 TEST(Inverse, PassesItsTrialIfThePivotsAreOnlyOfManySizes) {
