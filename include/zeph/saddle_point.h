@@ -56,8 +56,8 @@ void precon_augblock_free(precon* P);
  * the upper triangle with indices from 1, and only x is written. Phases 12, 13, 22 and 23 eliminate; 13, 23 and 33
  * solve; -1 releases; the others do nothing. Each function keeps one elimination for the whole process, and serves one
  * thread at a time. They return 1, or 0 with a message for a solve without its elimination, and for one that leaves
- * more than 1e-6 of b, since B is nearly singular. A matrix of another form, or whose border
- * is singular, ends the process with a message and status 9. */
+ * more than 1e-6 of b, since B is nearly singular. A matrix of another form, or whose border is singular, ends the
+ * process with a message and status 9. */
 int xxwrenxxhyperpspike_(const int* phase, const int* n, const int* k, const int* ia, const int* ja, const double* a,
                          const double* b, double* x);
 int xxwrenxxhyperpspikebounds_(const int* phase, const int* n, const int* k, const int* ia, const int* ja,

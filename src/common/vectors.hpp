@@ -15,8 +15,9 @@ namespace veldris {
 
 // Numbers between -1 and 1, the same in every call.
 template <class V>
-void fill_at_random(V* x, int64_t count) {
-    std::generate_n(x, count, [dice = std::minstd_rand()]() mutable { return 2. * dice() / dice.max() - 1; });
+void fill_at_random(V* x, int64_t count, uint64_t seed = 1) {
+    using Dice = std::linear_congruential_engine<uint64_t, 6364136223846793005, 1442695040888963407, 0>;
+    std::generate_n(x, count, [dice = Dice(seed)]() mutable { return 0x1p-63 * double(int64_t(dice())); });
 }
 
 struct Vectors {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <random>
 
 #include "common/vectors.hpp"
 #include "solve/matrix_product.hpp"
@@ -57,7 +56,8 @@ double size_before(const Factorized& system, const Matrix& matrix, int position)
     return 0;
 }
 
-// A tiny pivot makes its neighbour's grow. Other than their sizes, the growth does not depend on the matrix's units.
+// A tiny pivot makes its neighbour's grow. Other than their sizes, the growth does not depend on the matrix's units. It
+// is infinite where the matrix has a 0.
 template <class Input>
 bool has_harmless_pivots(const Factorized& system, const Matrix& matrix, const Array<double>& pivots,
                          double most_growth, int threads) {
@@ -95,10 +95,8 @@ public:
           beside_x_(b_ + (samples + most_rows) * n_),
           x_(beside_x_ - samples * n_) {
         constexpr int64_t piece = 8192;
-        for_each_piece(threads, int64_t(samples * n_), piece, [&](int64_t begin, int64_t end) {
-            Dice dice(begin + 1);
-            std::generate(b_ + begin, b_ + end, [&] { return 0x1p-63 * double(int64_t(dice())); });
-        });
+        for_each_piece(threads, int64_t(samples * n_), piece,
+                       [&](int64_t begin, int64_t end) { fill_at_random(b_ + begin, end - begin, begin + 1); });
         solve_all(b_, x_, samples, is_lu_, forward_half);
         weigh_terms(pivots, is_lu_);
         solve_all(x_, x_, 2 * samples, is_lu_, backward_half);
@@ -177,8 +175,6 @@ public:
     }
 
 private:
-    using Dice = std::linear_congruential_engine<uint64_t, 6364136223846793005, 1442695040888963407, 0>;
-
     void solve_all(const Input* b, Input* x, size_t columns, bool transposed, int stage = 0) {
         const SolveOptions options{.threads = rows_.threads, .transposed = transposed, .stage = stage};
         solve(system_, options, b, x, int(columns), context_);
