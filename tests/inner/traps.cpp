@@ -17,7 +17,8 @@ bool traps() { return ArithmeticMode::current() != ArithmeticMode::trapless(Arit
 void open_a_team_under_traps() {
     feenableexcept(FE_DIVBYZERO);
     if (!traps()) GTEST_SKIP() << "this processor has none";
-    std::atomic<int> members{0}, quiet_members{0}, quiet_threads{0};
+    std::atomic<int> members{0}, quiet_members{0};
+    static std::atomic<int> quiet_threads{0};  // the thread sanitizer would not see how a region gets a local one
     {
         const NoTraps quiet;
         const ExpectedWork worth_a_team(10);
