@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 
 #include "common/vectors.hpp"
 #include "solve/matrix_product.hpp"
@@ -93,21 +94,24 @@ public:
           memory_(((is_lu_ ? 3 : 2) * samples + most_rows) * n_ * sizeof(Input)),
           b_(memory_.as<Input>()),
           beside_x_(b_ + (samples + most_rows) * n_),
-          x_(beside_x_ - samples * n_) {
+          x_(beside_x_ - samples * n_),
+          column_sizes_(n_),
+          cancellation_(n_) {
         constexpr int64_t piece = 8192;
         for_each_piece(threads, int64_t(samples * n_), piece,
                        [&](int64_t begin, int64_t end) { fill_at_random(b_ + begin, end - begin, begin + 1); });
         solve_all(b_, x_, samples, is_lu_, forward_half);
         weigh_terms(pivots, is_lu_);
         solve_all(x_, x_, 2 * samples, is_lu_, backward_half);
-        column_sizes_ = sizes_of(x_);
-        cancellation_ = sizes_of(beside_x_);
+        rows_.each([&](int64_t i) {
+            column_sizes_[i] = size_at(x_, i);
+            cancellation_[i] = size_at(beside_x_, i) / column_sizes_[i];
+        });
         if (is_lu_) {
             weigh_terms(pivots, false);
             solve_all(beside_x_, beside_x_, samples, false, backward_half);
         }
-        const Array<double> others = is_lu_ ? sizes_of(beside_x_) : cancellation_;
-        for (size_t i = 0; i < n_; ++i) cancellation_[i] *= others[i] / column_sizes_[i];
+        rows_.each([&](int64_t i) { cancellation_[i] *= size_at(beside_x_, i); });
         find_residual(is_lu_, beside_x_);
     }
 
@@ -115,11 +119,10 @@ public:
     // which is as random and of size 1, into x.
     bool leaves_no_doubt(const Limits& limits) const {
         constexpr double harmless_residual = 0.01;  // as a share of the error
-        const auto all_within = [](const Array<double>& sizes, double limit) {
-            return std::ranges::all_of(sizes, [&](double size) { return size <= limit; });
-        };
-        return all_within(cancellation_, limits.harmless_growth) &&
-               all_within(sizes_of(beside_x_), harmless_residual * limits.error);
+        return std::ranges::all_of(std::views::iota(int64_t(0), rows_.length), [&](int64_t i) {
+            return cancellation_[i] <= limits.harmless_growth &&
+                   size_at(beside_x_, i) <= harmless_residual * limits.error;
+        });
     }
 
     const Array<double>& column_sizes() const { return column_sizes_; }
@@ -153,9 +156,11 @@ public:
 
     // By column: 0 if it is right, or the size of an entry with which it would be. Few samples may make it look small.
     Array<double> needed_sizes(double tolerance) const {
-        Array<double> needed = sizes_of(beside_x_);
-        rows_.each(
-            [&](int64_t i) { needed[i] = needed[i] <= tolerance * column_sizes_[i] ? 0 : needed[i] / tolerance; });
+        Array<double> needed(n_);
+        rows_.each([&](int64_t i) {
+            const double size = size_at(beside_x_, i) / tolerance;
+            if (!(size <= column_sizes_[i])) needed[i] = size;
+        });
         return needed;
     }
 
@@ -184,13 +189,11 @@ private:
         MatrixProduct{matrix_, transposed, rows_.threads}.residual(b_, x_, residual, samples);
     }
 
-    // Of all samples, by index.
-    Array<double> sizes_of(const Input* vectors) const {
-        Array<double> sizes(n_);
-        rows_.each([&](int64_t i) {
-            for (size_t k = i; k < samples * n_; k += n_) sizes[i] += modulus(vectors[k]);
-        });
-        return sizes;
+    // Of all samples.
+    double size_at(const Input* vectors, int64_t i) const {
+        double size = 0;
+        for (size_t k = i; k < samples * n_; k += n_) size += modulus(vectors[k]);
+        return size;
     }
 
     // The backward half makes of them the root of the sum of |w|^2 / |d| over the pivots. It divides by these, except
