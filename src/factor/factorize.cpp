@@ -356,7 +356,7 @@ void factorize(const Analysis& analysis, const Matrix& matrix, const Scaling& sc
     if (changed) take_marks(analysis, changed, threads, stale);
     const Matrix values = scaled(analysis, matrix, scaling, threads, workspace.scaled_values);
     const double largest = rule == PivotRule::cholesky ? 0 : bound_of_entries(analysis, values, threads);
-    if (!is_finite(largest)) throw bad_pivot;
+    if (has_diagonal(rule) && !is_finite(largest)) throw bad_pivot;
     workspace.row_sizes.reserve(sizes.row_sizes);
     Thresholds thresholds(analysis, values, largest, factor, workspace.row_sizes.as<double>(), threads > 1);
     thresholds.begin(DiagonalShift::first_attempt(factor));

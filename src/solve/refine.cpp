@@ -18,6 +18,7 @@ constexpr double wildest_step = 0.5;  // |d|^2 / |x|^2 of a last step that still
 constexpr double settled = 1e-4;      // |d| / |x| of a last step that has confirmed x
 constexpr double not_nearby = 1e-3;   // a backward error that no perturbed pivot explains
 constexpr double proof = 1e-3;        // a relative residual that a useless factor does not reach
+constexpr double sound = 1e-10;       // a backward error that proves x too, however ill-conditioned the matrix
 constexpr double vanished = 1e-3;     // of a random error; also about the chance that it hides a lasting part
 
 struct Norms {
@@ -64,7 +65,7 @@ bool is_solved(const System& system, const MatrixProduct& product, const Vectors
     const double r = vectors.norm(d), of_b = vectors.norm(b), terms = largest_entry(system.matrix) * vectors.norm(x);
     // In rows of far larger units the rounding errors of A x may exceed b.
     if (was_settled && r <= settled * terms) return true;
-    if (system.factorized.factor.unproven) return r <= proof * of_b;
+    if (system.factorized.factor.unproven && r > std::max(proof * of_b, sound * terms)) return false;
     // Without a solution, a singular system lets x grow for ever. A row that the factor does not know keeps its
     // residual.
     const bool stalls = r > least_gain * before;

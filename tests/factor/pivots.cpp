@@ -131,6 +131,18 @@ TEST(Pivots, DigitsLostToGrowthAreWonBackByRefinement) {
     }
 }
 
+// The same growth, where x is so large that b is small beside the rounding errors of A x.
+TEST(Pivots, AHugeSolutionIsNoFailureAfterGrowth) {
+    constexpr double d = 2e-11;
+    Solver solver(from_rows(
+        -2, {{d, 0, 0, .5, .7}, {0, d, 0, .8, .1}, {0, 0, d, .3, .8}, {.5, .8, .3, 0, 0}, {.7, .1, .8, 0, 0}}));
+    solver.set({{PERTURBATION, 13}, {PIVOTING, 0}, {SCALING, 0}, {MATCHING, 0}});
+    const auto solution = solver.solve(13, {2, 1, 0, 1, 2});
+    EXPECT_EQ(solution.error, 0);
+    EXPECT_EQ(solver.iparam(PERTURBED_PIVOTS), 1);
+    EXPECT_LT(solution.backward_error, 1e-11);
+}
+
 // Without weights for the variables nothing gives the constraints a sign. Most of these systems are then beyond help.
 TEST(Pivots, ASuccessIsBetterThanNoSolution) {
     for (int type : {-2, -4})
@@ -233,6 +245,7 @@ TEST(Pivots, SmallOnesAreReplacedCountedOrRefused) {
         {"single precision, so is a pair's", {-2, 1, 1}, 8, {{1e-38, 1e-37}, {1e-37, 1e-38}}, -4, 0, 0, 0, 0},
         {"single precision, so is an inverse", {-2, 0, 1}, 8, {{2e38, 1e38}, {1e38, 2e38}}, -4, 0, 0, 0, 0},
         {"single precision, penalty", {-2, 0, 1}, 8, {{1e36, 1}, {1, 2}}, 0, 0, 2, 0, 2e36},
+        {"close to an overflow", {3}, 13, {{1e308, 1e307}, {1e307, 1e308}}, 0, 0, 0, 0, 0},
         {"squares that vanish", {13}, 0, {{1e-200, 1e-180 * i}, {1e-170, 1e-200}}, 0, 0, 0, 0, 0},
     };
     for (const auto& c : cases) {
