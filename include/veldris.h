@@ -19,7 +19,8 @@
  *     1  0  2        ja = 1  2  2  3  3
  *     .  2  5        a  = 4  1  0  2  5        The zero on the diagonal is stored too.
  *
- * The diagonal of a Hermitian matrix must be real, which nothing checks.
+ * The diagonal of a Hermitian matrix must be real, which nothing checks: a direct solve ignores imaginary parts there,
+ * veldris_residual does not.
  *
  * THREADS. Calls on different handles may overlap and share their matrix, also inside the caller's parallel regions. On
  * one handle only solves (phase 33) may overlap, each with its own iparam, dparam, b, x and error, and only if none of

@@ -31,6 +31,7 @@ struct Traversal {
     const Pattern pattern;
     const V* a;
     bool own_rows, mirrored_rows, conjugated;  // which terms there are
+    bool real_diagonal;
     const V *b, *x;
     V* y;
 
@@ -39,7 +40,9 @@ struct Traversal {
 
     V row_sum(int i) const {
         V sum = 0;
-        for (int k = pattern.begin(i); k < pattern.end(i); ++k) sum = plus_product(sum, a[k], x[pattern.column(k)]);
+        int k = pattern.begin(i);
+        if (real_diagonal && k < pattern.end(i) && pattern.column(k) == i) sum = std::real(a[k++]) * x[i];
+        for (; k < pattern.end(i); ++k) sum = plus_product(sum, a[k], x[pattern.column(k)]);
         return sum;
     }
 
@@ -78,6 +81,7 @@ void MatrixProduct::residual(const V* b, const V* x, V* r, int columns) const {
                             triangle || !transposed,
                             mirrored,
                             is_hermitian(matrix.type),
+                            is_hermitian(matrix.type) && !diagonal_as_stored,
                             b ? b + first : nullptr,
                             x + first,
                             r + first};

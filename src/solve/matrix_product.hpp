@@ -22,7 +22,8 @@ struct MatrixProduct {
     Matrix matrix;
     bool transposed = false;  // general storage only; never conjugated
     int threads = 1;
-    ColumnIndex* index = nullptr;  // of this pattern; built when it first pays. Without it, what scatters is serial.
+    ColumnIndex* index = nullptr;     // of this pattern; built when it first pays. Without it, what scatters is serial.
+    bool diagonal_as_stored = false;  // else that of a Hermitian matrix is real, as a factorization takes it
 
     // y = A x for `columns` vectors, one after the other.
     template <class V>

@@ -23,6 +23,7 @@ TEST(Residual, ProductAndNormsOfEveryType) {
         SCOPED_TRACE(code);
         const bool transposed = code > 100;
         Problem p = grid(transposed ? code / 10 : code, 4, 3, 2);
+        if (p.hermitian()) p.a[1] = 0.5;  // the diagonal counts as it is stored
         Vector x = random_vector(p, 1, 1), b = random_vector(p, 1, 2), y(x.size(), NAN);
         double norm_b, norm_r;
         veldris_residual(&code, &p.n, p.a.data(), p.ia.data(), p.ja.data(), b.data(), x.data(), y.data(), &norm_b,

@@ -27,7 +27,10 @@ void measure_residual(int code, Pattern pattern, const void* a, const void* b, c
     const bool transposed = code == 111 || code == 131;
     const MatrixType type = MatrixType(transposed ? code / 10 : code);
     if (!is_known(type) || pattern.n < 1) return;
-    (is_real(type) ? measure<double> : measure<Complex>)({{type, pattern, a}, transposed}, b, x, y, norm_b, norm_r);
+    (is_real(type)
+         ? measure<double>
+         : measure<Complex>)({.matrix = {type, pattern, a}, .transposed = transposed, .diagonal_as_stored = true}, b, x,
+                             y, norm_b, norm_r);
 }
 
 // Returns the sum of its squares.
@@ -59,7 +62,7 @@ RESIDUAL_ENTRY(veldris_residual_c_, void)
     const int *transposed, const int *n, const int *columns, const int *mtype, const int *threads, const int *ia, \
         const int *ja, const Given<V>*a, const Given<V>*x, Given<V>*y, Given<V>* /* work */
 #define PRODUCT \
-    MatrixProduct { {MatrixType(*mtype), {*n, ia, ja}, a}, *transposed != 0, usable_threads(*threads) }
+    MatrixProduct { {MatrixType(*mtype), {*n, ia, ja}, a}, *transposed != 0, usable_threads(*threads), nullptr, true }
 #define PRODUCT_ENTRIES(product_name, residual_name, V)                                             \
     void product_name(PRODUCT_PARAMETERS(V)) {                                                      \
         if (*n > 0) PRODUCT.apply(typed(x), typed(y), *columns);                                    \
