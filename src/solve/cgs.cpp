@@ -13,6 +13,7 @@ namespace {
 
 enum Status { converged = 0, diverged = -1, stagnated = -2, out_of_steps = -3, no_complex_cg = -999990 };
 constexpr double largest_measure = 10000;
+constexpr double room = 10;  // between the tolerance for corrections and that for the backward error
 
 template <class V>
 class Krylov {
@@ -29,24 +30,31 @@ public:
         Ledger::book_as(Allocation::refinement);
         context.vectors.reserve((options.conjugate_gradients ? 3 : 6) * all_.length * sizeof(V));
         work_ = context.vectors.as<V>();
-        columns_.resize(system.columns);
-        for (int j = 0; j < system.columns; ++j) {
-            columns_[j].offset = j * vectors_.length;
-            columns_[j].size = vectors_.norm(x_ + columns_[j].offset);
-        }
     }
 
+    // One correction can be small by chance, so the residual has the last word. Against it, a new start decides.
     Iteration run() {
-        Iteration result;
-        if constexpr (is_complex<V>)
-            result = conjugate_gradients_squared();
-        else
-            result = options_.conjugate_gradients ? conjugate_gradients() : conjugate_gradients_squared();
-        if (result.status == converged && !residuals_are_credible()) result.status = stagnated;
-        return result;
+        const Iteration first = run_once();
+        if (first.status != converged || residuals_are_small()) return first;
+        Iteration second = run_once();
+        second.steps += first.steps;
+        if (second.status == converged && !residuals_are_small()) second.status = stagnated;
+        return second;
     }
 
 private:
+    Iteration run_once() {
+        columns_.assign(system_.columns, {});
+        for (int j = 0; j < system_.columns; ++j) {
+            columns_[j].offset = j * vectors_.length;
+            columns_[j].size = vectors_.norm(x_ + columns_[j].offset);
+        }
+        least_measure_ = std::numeric_limits<double>::infinity();
+        if constexpr (!is_complex<V>)
+            if (options_.conjugate_gradients) return conjugate_gradients();
+        return conjugate_gradients_squared();
+    }
+
     Iteration conjugate_gradients() {
         V *r = block(0), *z = block(1), *p = block(2), *w = z;
         product_.residual(b_, x_, r, system_.columns);
@@ -128,10 +136,9 @@ private:
     }
 
     // The measure sees everything through the factor. If that belongs to a very different matrix, the first solution
-    // may be far too large or a correction far too small, and the measure is met without a solution. The bound is so
-    // wide that it rejects nothing else.
-    bool residuals_are_credible() const {
-        const double bound = std::sqrt(std::max(options_.tolerance, std::numeric_limits<double>::epsilon()));
+    // may be far too large or a correction far too small, and the measure is met without a solution.
+    bool residuals_are_small() const {
+        const double bound = room * std::max(options_.tolerance, std::numeric_limits<double>::epsilon());
         V* r = block(0);
         product_.residual(b_, x_, r, system_.columns);
         std::optional<double> largest_value;
@@ -201,7 +208,7 @@ private:
     const V* b_;
     V *x_, *work_;
     Array<Column> columns_;
-    double least_measure_ = 1e30;
+    double least_measure_;
 };
 
 }  // namespace

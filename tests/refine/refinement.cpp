@@ -45,6 +45,20 @@ TEST(Refinement, MendsTheFactorOfANearbyMatrixAtAnyScale) {
             }
 }
 
+TEST(Refinement, TakesAHermitianDiagonalForRealAsTheFactorDoes) {
+    for (int type : {4, -4})
+        for (const Settings& improvement : {Settings{{REFINEMENT, 5}}, Settings{{KRYLOV, cgs}}}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", iparam " << improvement.begin()->first);
+            const Problem real = from_rows(type, {{4, Complex(1, 2)}, {0, 5}});
+            Solver solver(from_rows(type, {{Complex(4, 1), Complex(1, 2)}, {0, Complex(5, -2)}}));
+            solver.set(improvement);
+            const Vector b{1, 2, 3, 4};
+            const auto solution = solver.solve(13, b);
+            EXPECT_EQ(solution.error, 0);
+            EXPECT_LT(backward_error(real, solution.x, b), 1e-15);
+        }
+}
+
 TEST(Refinement, ReportsWhatItCannotMend) {
     Solver solver(grid(11, 8, 8));
     ASSERT_EQ(solver.call(12), 0);
@@ -164,7 +178,6 @@ TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
     }
 }
 
-// One step hits the solution, and the next one would divide 0 by 0.
 // The solve of so many columns takes far longer than the factorization.
 TEST(Iteration, FactorOfThePresentValuesGetsAllTheStepsItNeeds) {
     Solver solver(grid(11, 16, 16));
@@ -177,6 +190,7 @@ TEST(Iteration, FactorOfThePresentValuesGetsAllTheStepsItNeeds) {
     }
 }
 
+// One step hits the solution, and the next one would divide 0 by 0.
 TEST(Iteration, ExactStepIsNoBreakdown) {
     for (int method : {cg, cgs}) {
         Solver solver(from_rows(2, {{4, 2}, {2, 5}}));
@@ -205,6 +219,32 @@ TEST(Iteration, FactorOfAVeryDifferentMatrixGivesNoFalseSuccess) {
             const auto solution = solver.solve(33);
             EXPECT_TRUE(solution.error == -4 || solution.backward_error < 1e-4) << solution.backward_error;
         }
+}
+
+// These come upon a small correction long before the solution.
+TEST(Iteration, OneSmallCorrectionIsNoSolution) {
+    using Rows = std::vector<std::vector<Complex>>;
+    const struct {
+        int method;
+        Rows before, now;
+        Vector b;
+    } cases[] = {
+        {-61, {{7, 9, -5}, {9, -4, 7}, {-5, 7, -8}}, {{8, 8, -6}, {8, -5, 8}, {-6, 8, -8}}, {4, 3, 4}},
+        {-62,
+         {{-3, 9, -9, 2}, {9, -1, 6, -5}, {-9, 6, 1, 7}, {2, -5, 7, -1}},
+         {{-2, 10, -10, 2}, {10, 0, 7, -6}, {-10, 7, 0, 7}, {2, -6, 7, -1}},
+         {-2, 3, -1, -3}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.method);
+        Solver solver(from_rows(-2, c.before));
+        solver.iparam(KRYLOV) = c.method;
+        ASSERT_EQ(solver.call(12), 0);
+        solver.problem = from_rows(-2, c.now);
+        const auto solution = solver.solve(33, c.b);
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_LT(solution.backward_error, 1e-5);
+    }
 }
 
 TEST(Iteration, FailureIsAnErrorAndTheNextCallFactorizes) {
