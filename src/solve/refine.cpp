@@ -43,14 +43,18 @@ bool is_settled(const Vectors& vectors, const V* x, const V* d) {
     return vectors.norm(d) <= settled * vectors.norm(x);
 }
 
+// Whether x needs no other proof. `residual` is the norm of all columns together: beside a large column, a small one can
+// settle where a pivot of far larger units holds it.
 template <class V>
-bool all_are_settled(const System& system, const V* x, const V* d) {
+bool all_are_settled(const System& system, const V* b, const V* x, const V* d, double residual) {
     const int n = system.matrix.pattern.n, threads = system.options.threads;
     const Vectors one{n, system.columns > 1 ? 1 : threads};
     std::atomic<bool> all = true;
     for_each_piece(threads, system.columns, rows_of_a_piece / n + 1, [&](int64_t begin, int64_t end) {
-        for (int64_t at = begin * n; at < end * n; at += n)
-            if (!is_settled(one, x + at, d + at)) all = false;
+        for (int64_t at = begin * n; at < end * n; at += n) {
+            const double of_b = one.norm(b + at);
+            if (of_b != 0 && (residual > proof * of_b || !is_settled(one, x + at, d + at))) all = false;
+        }
     });
     return all;
 }
@@ -109,7 +113,7 @@ Correction correct(const System& system, int steps, SolveContext& solves, Refine
     }
 
     const bool doubtful = system.factorized.factor.unproven || norm.r > proof * norm.b;
-    if (!result.diverged && (doubtful || !all_are_settled(system, x, d))) {
+    if (!result.diverged && (doubtful || !all_are_settled(system, b, x, d, norm.r))) {
         const double before = doubtful ? norm.r / std::sqrt(system.columns) : 0;
         const Vectors one{system.matrix.pattern.n, system.options.threads};
         for (int64_t j = 0, at = 0; j < system.columns && !result.diverged; ++j, at += one.length)
