@@ -44,12 +44,22 @@ public:
 
 private:
     Iteration run_once() {
+        V* r = block(0);
+        product_.residual(b_, x_, r, system_.columns);
         columns_.assign(system_.columns, {});
         for (int j = 0; j < system_.columns; ++j) {
             columns_[j].offset = j * vectors_.length;
             columns_[j].size = vectors_.norm(x_ + columns_[j].offset);
+            scale(columns_[j], 1 / columns_[j].unit(), r);
+            scale(columns_[j], 1 / columns_[j].unit(), x_);
         }
         least_measure_ = std::numeric_limits<double>::infinity();
+        const Iteration result = iterate();
+        for (const Column& column : columns_) scale(column, column.unit(), x_);
+        return result;
+    }
+
+    Iteration iterate() {
         if constexpr (!is_complex<V>)
             if (options_.conjugate_gradients) return conjugate_gradients();
         return conjugate_gradients_squared();
@@ -57,7 +67,6 @@ private:
 
     Iteration conjugate_gradients() {
         V *r = block(0), *z = block(1), *p = block(2), *w = z;
-        product_.residual(b_, x_, r, system_.columns);
         all_.each([=](int64_t i) { p[i] = 0; });
         const double largest = std::ranges::max(columns_, {}, &Column::size).size;
         print("('[VELDRIS] cg-iteration:',2e12.3)", {options_.tolerance, largest});
@@ -87,7 +96,6 @@ private:
 
     Iteration conjugate_gradients_squared() {
         V *r = block(0), *shadow = block(1), *p = block(2), *q = block(3), *v = block(4), *t = block(5);
-        product_.residual(b_, x_, r, system_.columns);
         precondition(r, r);
         const double start = measure_corrections(r);
         print("(' cgs-init:',f4.0,2(e12.3))", {0, start, options_.tolerance});
@@ -155,11 +163,22 @@ private:
         double size = 0, measure = 0;
         bool open = true;
         CgsCoefficients<V> c{};
+
+        // The power of two that brings the column near 1 while it is iterated: else inner products leave the range.
+        double unit() const {
+            constexpr int most = 1000;
+            return size > 0 && is_finite(size) ? std::ldexp(1, std::clamp(std::ilogb(size), -most, most)) : 1;
+        }
     };
+
+    void scale(const Column& column, double factor, V* values) const {
+        V* own = values + column.offset;
+        vectors_.each([=](int64_t i) { own[i] *= factor; });
+    }
 
     V* block(int k) const { return work_ + k * all_.length; }
     bool small_enough(double measure) const { return measure < options_.tolerance || measure == 0; }
-    static double relative(double norm, const Column& column) { return norm == 0 ? 0 : norm / column.size; }
+    static double relative(double norm, const Column& column) { return norm == 0 ? 0 : norm / (column.size / column.unit()); }
 
     void precondition(const V* from, V* to) {
         solve(system_.factorized, system_.options, from, to, system_.columns, solves_);

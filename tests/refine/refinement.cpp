@@ -156,26 +156,28 @@ TEST(Iteration, KeptFactorSolvesNewValuesBesideAZeroColumn) {
     const struct {
         int type, method;
     } cases[] = {{2, cg}, {2, cgs}, {-2, cgs}, {11, cgs}, {6, cgs}, {4, cgs}, {13, cgs}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << "type " << c.type << ", method " << c.method);
-        Solver solver(grid(c.type, 9, 8, 7));
-        solver.iparam(KRYLOV) = c.method;
-        Vector b = random_vector(solver.problem, 3);
-        const size_t length = b.size() / 3;
-        std::fill_n(b.begin(), length, 0.);
+    for (const auto& c : cases)
+        for (double size : {1., 1e-200, 1e200}) {
+            SCOPED_TRACE(testing::Message() << "type " << c.type << ", method " << c.method << ", size " << size);
+            Solver solver(grid(c.type, 9, 8, 7));
+            solver.iparam(KRYLOV) = c.method;
+            Vector b = random_vector(solver.problem, 3);
+            scale(b, size);
+            const size_t length = b.size() / 3;
+            std::fill_n(b.begin(), length, 0.);
 
-        const auto fresh = solver.solve(13, b);
-        EXPECT_EQ(fresh.error, 0);
-        EXPECT_LT(fresh.backward_error, 1e-14);
-        EXPECT_EQ(solver.iparam(DIAGNOSTIC), c.method == cg ? 2 : 1);
+            const auto fresh = solver.solve(13, b);
+            EXPECT_EQ(fresh.error, 0);
+            EXPECT_LT(fresh.backward_error, 1e-14);
+            EXPECT_EQ(solver.iparam(DIAGNOSTIC), c.method == cg ? 2 : 1);
 
-        change_diagonal(solver.problem, 0.1);
-        const auto kept = solver.solve(23, b);
-        EXPECT_EQ(kept.error, 0);
-        EXPECT_LT(kept.backward_error, 1e-11);
-        EXPECT_GT(solver.iparam(DIAGNOSTIC), 2);
-        EXPECT_EQ(Vector(kept.x.begin(), kept.x.begin() + length), Vector(length));
-    }
+            change_diagonal(solver.problem, 0.1);
+            const auto kept = solver.solve(23, b);
+            EXPECT_EQ(kept.error, 0);
+            EXPECT_LT(kept.backward_error, 1e-11);
+            EXPECT_GT(solver.iparam(DIAGNOSTIC), 2);
+            EXPECT_EQ(Vector(kept.x.begin(), kept.x.begin() + length), Vector(length));
+        }
 }
 
 // The solve of so many columns takes far longer than the factorization.
