@@ -164,21 +164,24 @@ private:
         bool open = true;
         CgsCoefficients<V> c{};
 
-        // The power of two that brings the column near 1 while it is iterated: else inner products leave the range.
+        // What brings a column of extreme units near 1 while it is iterated: else inner products leave the range.
         double unit() const {
-            constexpr int most = 1000;
-            return size > 0 && is_finite(size) ? std::ldexp(1, std::clamp(std::ilogb(size), -most, most)) : 1;
+            constexpr int ordinary = 100, most = 1000;  // powers of two
+            if (size == 0 || !is_finite(size) || std::abs(std::ilogb(size)) <= ordinary) return 1;
+            return std::ldexp(1, std::clamp(std::ilogb(size), -most, most));
         }
     };
 
     void scale(const Column& column, double factor, V* values) const {
         V* own = values + column.offset;
-        vectors_.each([=](int64_t i) { own[i] *= factor; });
+        if (factor != 1) vectors_.each([=](int64_t i) { own[i] *= factor; });
     }
 
     V* block(int k) const { return work_ + k * all_.length; }
     bool small_enough(double measure) const { return measure < options_.tolerance || measure == 0; }
-    static double relative(double norm, const Column& column) { return norm == 0 ? 0 : norm / (column.size / column.unit()); }
+    static double relative(double norm, const Column& column) {
+        return norm == 0 ? 0 : norm / (column.size / column.unit());
+    }
 
     void precondition(const V* from, V* to) {
         solve(system_.factorized, system_.options, from, to, system_.columns, solves_);

@@ -43,8 +43,8 @@ bool is_settled(const Vectors& vectors, const V* x, const V* d) {
     return vectors.norm(d) <= settled * vectors.norm(x);
 }
 
-// Whether x needs no other proof. `residual` is the norm of all columns together: beside a large column, a small one can
-// settle where a pivot of far larger units holds it.
+// Whether x needs no other proof. `residual` is the norm of all columns together: beside a large column, a small one
+// can settle where a pivot of far larger units holds it.
 template <class V>
 bool all_are_settled(const System& system, const V* b, const V* x, const V* d, double residual) {
     const int n = system.matrix.pattern.n, threads = system.options.threads;

@@ -97,6 +97,7 @@ TEST(Refinement, FailsWhenItStallsFarFromAnySolution) {
         kept.iparam(REFINEMENT) = steps;
         EXPECT_EQ(kept.solve(23, {1, 0.5}).error, -4) << steps << " steps";
         EXPECT_EQ(kept.solve(33, {1, 0.5, 1, 0.5}).error, -4) << steps << " steps";
+        EXPECT_EQ(kept.solve(33, {1e9, 3e9, 1, 0.5}).error, -4) << steps << " steps, beside a large solved column";
     }
 
     Solver solver(grid(11, 8, 8));

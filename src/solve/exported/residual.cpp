@@ -27,10 +27,8 @@ void measure_residual(int code, Pattern pattern, const void* a, const void* b, c
     const bool transposed = code == 111 || code == 131;
     const MatrixType type = MatrixType(transposed ? code / 10 : code);
     if (!is_known(type) || pattern.n < 1) return;
-    (is_real(type)
-         ? measure<double>
-         : measure<Complex>)({.matrix = {type, pattern, a}, .transposed = transposed, .diagonal_as_stored = true}, b, x,
-                             y, norm_b, norm_r);
+    const MatrixProduct product{{type, pattern, a}, transposed, 1, nullptr, true};
+    (is_real(type) ? measure<double> : measure<Complex>)(product, b, x, y, norm_b, norm_r);
 }
 
 // Returns the sum of its squares.
