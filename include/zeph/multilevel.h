@@ -98,7 +98,7 @@ extern const char* const correction_str[2];
  * cycle is no linear operator. Prefer PCG or GMRESDR to GMRES, which relies on a linear one and may end far from the
  * solution; BiCGSTAB and SQMR work with it too, MINRES refuses it as not symmetric.
  * Only negative couplings are strong; a matrix without any is not coarsened, and goes to the direct solver whole. So
- * does a coarse level of at most five unknowns.
+ * does a coarse level of at most five points.
  *
  * Here and in SMAGGR, bs consecutive unknowns form a point. If bs is below 1 or does not divide the order, the setup
  * warns and takes 1. */

@@ -162,8 +162,18 @@ TEST(Multigrid, AmgAddsNoNullVectorOnLevelsOfAFewPoints) {
     const Table a{{1, -1, 0, 0, 0, 0, 0},   {-1, 5, -2, 0, 0, 0, -2}, {-2, -2, 8, -2, 0, -2, 0},
                   {0, -1, -2, 4, -1, 0, 0}, {0, 0, 0, -1, 3, -2, 0},  {0, 0, -2, -2, -1, 6, -1},
                   {0, 0, 0, 0, 0, -2, 2}};
-    for (Complex entry : applied(preconditioner("AMG", matrix(a)), times(a, {1, 2, 3, 4, 5, 6, 7})))
-        EXPECT_LT(std::abs(entry), 100);
+    for (size_t block_size : {1, 2}) {
+        Table blocks(7 * block_size, Values(7 * block_size));
+        for (size_t i = 0; i < blocks.size(); ++i)
+            for (size_t j = i % block_size; j < blocks.size(); j += block_size)
+                blocks[i][j] = a[i / block_size][j / block_size];
+        const Own full = matrix(blocks);
+        const Own p = precon_amg_create_param(3, 3, 1, 1, block_size, 0.5);
+        ASSERT_EQ(set_up(p, full), 1);
+        Values x(blocks.size());
+        std::iota(x.begin(), x.end(), 1);
+        for (Complex entry : applied(p, times(blocks, x))) EXPECT_LT(std::abs(entry), 100);
+    }
 }
 
 TEST(AllKinds, RefuseWhatTheyCannotTakeAndRecover) {

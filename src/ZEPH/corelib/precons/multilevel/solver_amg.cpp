@@ -185,9 +185,10 @@ Owned<smat> coarsen(GridHierarchy& hierarchy, int l, Index block_size) {
     GridLevel& level = hierarchy.level(l);
     const aml_param& param = *level.param;
     const Index order = level.A->m;
-    // The steps of the smoother would span the whole space. Without a boundary condition, that adds a null vector of
-    // any size to x, since the restriction of a consistent b need not be consistent.
-    if (l > 0 && order <= GmresSmoother::steps) return nullptr;
+    // The steps of the smoother could span the whole space, or with blocks the part of each of their unknowns. Without
+    // a boundary condition, that adds a null vector of any size to x, since the restriction of a consistent b need not
+    // be consistent.
+    if (l > 0 && order <= GmresSmoother::steps * block_size) return nullptr;
 
     const PointMatrix points(*level.A, block_size);
     const Owned<perm> marks =
