@@ -11,9 +11,9 @@
  * A method that has met its own test computes |b - A x| / |b| in twice the precision. If that misses the tolerance by a
  * factor of 100, or by half of its digits (0.1 for 0.01), the method goes on from x until the tolerance itself is met,
  * while steps remain and the residual still falls; here a tolerance below 1e-14 counts as 1e-14. relres is the method's
- * own estimate if that has been borne out at once, and otherwise never less than the true residual. An estimate that is
- * four digits too good is replaced also where the true residual is only above 1e-6. With b = 0 it is not divided by
- * anything.
+ * own estimate if that has been borne out at once, and otherwise never less than the true residual; if x meets the
+ * tolerance though the method's own test does not, it is the true one. An estimate that is four digits too good is
+ * replaced also where the true residual is only above 1e-6. With b = 0 it is not divided by anything.
  *
  * Only the symmetric QMR methods take complex data. Large systems use all OpenMP threads, and give the same bits for
  * any number of them. */

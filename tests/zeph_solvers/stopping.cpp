@@ -166,6 +166,14 @@ TEST(Stopping, AnEstimateFarBelowTheTruthIsNotReported) {
     EXPECT_DOUBLE_EQ(out.relres, out.true_relres);
 }
 
+// A is singular, and inv(M) makes a large null vector of the last rounding error.
+TEST(Stopping, ASolutionIsNotReportedAsAFailure) {
+    const Own a = matrix({{1, -1}, {-3, 3}});
+    const Outcome out = solve("GMRES", a, {-3, 9}, {.p = preconditioner("LU", a)});
+    EXPECT_LT(out.true_relres, 1e-8);
+    EXPECT_LT(out.relres, 1e-8);
+}
+
 // The first component of inv(M) r is small from the start, and is all that is left of r.
 TEST(Stopping, AReductionInTheNormOfTheMethodIsNotEnough) {
     const Own a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 1e-8}});

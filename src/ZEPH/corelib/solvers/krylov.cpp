@@ -208,6 +208,8 @@ bool Run::settle(bool claimed) {
     }
     const Judge::Verdict verdict = judge()(resumed() ? *final_truth_ : relres_, *final_truth_);
     relres_ = verdict.relres;
+    // A method may stop short of its own test with x solved: on a singular A, inv(M) can blow up a rounding error.
+    if (!claimed && *final_truth_ <= goal()) relres_ = *final_truth_;
     return hook_asked_ ? claimed : (claimed || resumed()) && verdict.solved;
 }
 
