@@ -57,6 +57,19 @@ TEST_F(LeastSquares, TellsWhyItStopped) {
     EXPECT_THAT((Values{output->r1norm, output->r2norm}), Near(Values(2, std::sqrt(3.))));
 }
 
+TEST_F(LeastSquares, TakesTheSameStepsInAnyUnits) {
+    const Values b = random_values(36);
+    minimise(Grid{.side = 6, .wind = 0.3}.matrix(), b);
+    const int steps = output->itn;
+    for (double unit : {0x1p-512, 0x1p512}) {
+        Values scaled = b;
+        for (Complex& value : scaled) value *= unit;
+        minimise(Grid{.side = 6, .wind = 0.3, .scale = unit}.matrix(), scaled);
+        EXPECT_EQ(output->istop, 1);
+        EXPECT_EQ(output->itn, steps);
+    }
+}
+
 TEST_F(LeastSquares, PrintsItsReport) {
     param->printing = 1;
     const std::string report = output_of([&] { minimise(tall, {1, 2, 4}); }).out;

@@ -185,6 +185,7 @@ private:
         out_.acond = out_.anorm * inverse_norm_;
         out_.arnorm = alpha * std::abs(s * phi);
         out_.r2norm = length(phi_bar_, damping_residual_);
+        gradient_ = alpha / out_.anorm * std::abs(s * phi / out_.r2norm);
         const double r1_square = squared_modulus(out_.r2norm) - squared_modulus(damp * x_norm_.settled());
         out_.r1norm = damp == 0 ? out_.r2norm : std::copysign(std::sqrt(std::abs(r1_square)), r1_square);
     }
@@ -192,19 +193,18 @@ private:
     void judge() {
         const double scale = out_.anorm * out_.xnorm / b_norm_;
         const double residual = out_.r2norm / b_norm_, residual_bound = options_.btol + options_.atol * scale;
-        const double gradient = out_.arnorm / (out_.anorm * out_.r2norm);
         const double regularity = 1 / out_.acond, regularity_bound = options_.conlim > 0 ? 1 / options_.conlim : 0;
         const bool reasons[] = {
-            residual <= residual_bound,      gradient <= options_.atol, regularity <= regularity_bound,
-            1 + residual / (1 + scale) <= 1, 1 + gradient <= 1,         1 + regularity <= 1,
+            residual <= residual_bound,      gradient_ <= options_.atol, regularity <= regularity_bound,
+            1 + residual / (1 + scale) <= 1, 1 + gradient_ <= 1,         1 + regularity <= 1,
             out_.itn >= options_.itnlim};
         if (const bool* first = std::ranges::find(reasons, true); first != std::end(reasons))
             out_.istop = 1 + (first - reasons);
 
-        const bool near_end = regularity <= 2 * regularity_bound || gradient <= 10 * options_.atol ||
+        const bool near_end = regularity <= 2 * regularity_bound || gradient_ <= 10 * options_.atol ||
                               residual <= 10 * residual_bound || out_.istop != 0 || out_.itn >= options_.itnlim - 10;
         if (options_.printing && (out_.itn <= 10 || x_.n <= 40 || out_.itn % 10 == 0 || near_end)) {
-            print_step(residual, gradient);
+            print_step(residual, gradient_);
             std::printf(" %8.1e %8.1e \n", out_.anorm, out_.acond);
         }
     }
@@ -232,6 +232,7 @@ private:
     vec w_;  // the next direction of x
     double rho_bar_ = process_.alpha, phi_bar_ = b_norm_;
     double damping_residual_ = 0, inverse_norm_ = 0;
+    double gradient_ = 0;  // arnorm / (anorm r2norm), none of whose products need fit a double
     SolutionNorm x_norm_;
 };
 
