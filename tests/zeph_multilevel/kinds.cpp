@@ -287,6 +287,16 @@ TEST(Blocks, AgreeWithDenseRelaxation) {
     EXPECT_THAT(applied(equal, b), Near(relaxed(dense(a), {16, 16, 17}, b, ZEPH_RELAX_GS, 1), 2e-3));
 }
 
+TEST(Blocks, LeaveOutTheEmptyOnes) {
+    const Own a = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
+    const int32_t size = 3;
+    for (const Own p : {precon_blocklu_create_param(1, &size), precon_block_gs_create()}) {
+        p->ipar[0] = std::numeric_limits<int32_t>::max();
+        ASSERT_EQ(set_up(p, a), 1) << p->name;
+        EXPECT_THAT(applied(p, {4, 4, 8}), Near(Values{1, 2, 3}, 1e-2)) << p->name;
+    }
+}
+
 TEST(Blocks, ReportBadParameters) {
     const Own a = matrix({{2, 1, 0}, {1, 0, 1}, {0, 1, 2}});
     for (const std::vector<int32_t>& sizes : {std::vector<int32_t>{}, {2, 2}, {4, -1}, {1, 1, 1}})

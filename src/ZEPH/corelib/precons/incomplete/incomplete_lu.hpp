@@ -31,7 +31,8 @@ public:
     LuSweeps(const Source& source, const char* kind, LuFactors factors, const precon_options* options = nullptr);
 
     static constexpr bool keeps_matrix = false;
-    void apply(vec& out, const vec& in);  // out may be in
+    // out may be in. The rows are short, so where the loops lie in the cache lines makes up to a quarter of the time.
+    [[gnu::aligned(64)]] void apply(vec& out, const vec& in);
     uint64_t entries() const { return uint64_t(lower_->nnz) + upper_->nnz + lower_->m; }
 
 private:

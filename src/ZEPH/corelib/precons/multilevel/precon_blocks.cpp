@@ -26,16 +26,16 @@ constexpr int omega_slot = 0;                            // of its dpar
 
 constexpr int inner_ilut = 7, inner_lu = 10;  // in the table of the kinds
 
-// The given sizes, of which the missing are 0; equal ones if all are.
+// The given sizes; equal ones if all are 0. Blocks beyond the order would be empty: they are left out, since a grid has
+// room for each pair of blocks.
 Scratch<Index> block_sizes(const smat& a, const char* kind, int count, std::span<const int32_t> given) {
     if (count < 1) refuse("%s needs at least one block.", kind);
     given = given.first(std::min<size_t>(count, given.size()));
-    if (std::ranges::all_of(given, [](int32_t size) { return size == 0; })) return equal_block_sizes(a.m, count);
+    if (std::ranges::all_of(given, [](int32_t size) { return size == 0; }))
+        return equal_block_sizes(a.m, Index(count) > a.m ? 1 : count);
     if (std::ranges::min(given) < 0 || std::accumulate(given.begin(), given.end(), int64_t(0)) != a.m)
         refuse("%s: the block sizes do not add up to the order %u.", kind, a.m);
-    Scratch<Index> sizes(given.begin(), given.end());
-    sizes.resize(count);
-    return sizes;
+    return {given.begin(), given.end()};
 }
 
 class BlockSweeps {
