@@ -45,8 +45,9 @@ void precon_ilut_free(precon* P);
  *
  *   dpar[0]  drop (0.005)            entries up to this times the reference of the drop style are dropped
  *   dpar[1]  fill (10)               a row or column keeps this many times the mean row length of A; 0: no limit
- *   dpar[2]  pivot threshold (1e-8)  a smaller pivot is raised to it and keeps its sign; 0 counts as negative. It is
- *                                    raised further where an earlier such pivot has let its row and column grow
+ *   dpar[2]  pivot threshold (1e-8)  a smaller pivot is raised to it and keeps its sign; 0 counts as negative, and is
+ *                                    raised to 1e-8 if the threshold is at most 1e-14. A pivot is raised further where
+ *                                    an earlier such one has let its row and column grow
  *   ipar[0]  drop style (0)          the reference. 0: the pivot; 2: the largest entry of the row or column, or the
  *                                    pivot. 1 fails the setup; any other logs an error and drops only zeros
  *   ipar[1]  fill strategy (1)       any other aborts

@@ -161,7 +161,8 @@ TEST(Ilu, PivotsThatCancelAreReplacedWithoutHarmToTheOthers) {
     const Table after_growth{
         {-1, 1, 0, -1, 1}, {-3, -3, -3, 0, 2}, {2, 0, 1, 0, -3}, {1, 0, -1, 0, 0}, {0, 1, -1, 2, 1}};
     for (const Table& a : {once, twice, after_growth})
-        for (const Own p : {precon_ilut_create_param(30, 0), precon_iluc_create_param(0, 1, 0, 0, 1e-8)}) {
+        for (const Own p : {precon_ilut_create_param(30, 0), precon_iluc_create_param(0, 1, 0, 0, 1e-8),
+                            precon_iluc_create_param(0, 1, 0, 0, 1e-16)}) {
             const Values x = random_values(a.size());
             ASSERT_TRUE(precon_setup(p, matrix(a)));
             EXPECT_THAT(applied(p, times(a, x)), Near(x, 1e-2)) << p->name << ", case " << a[0][0];

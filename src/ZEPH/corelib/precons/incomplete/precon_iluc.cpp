@@ -20,6 +20,8 @@ constexpr Source here{"src/ZEPH/corelib/precon_iluc"};
 enum DoubleSlot { drop_slot = 0, fill_slot = 1, pivot_threshold_slot = 2 };
 enum IntSlot { drop_style_slot = 0, fill_strategy_slot = 1, levels_slot = 5, entries_slot = 7 };
 
+constexpr double default_pivot_threshold = 1e-8;
+
 struct CroutRules {
     int drop_style;
     double drop, pivot_threshold;
@@ -111,16 +113,19 @@ private:
         store(lower_, 1 / pivots_[k]);
     }
 
-    // A small pivot is raised to the threshold. Where the entries beside it have grown beyond 1, on an earlier raised
-    // pivot, it takes more: the growth of both would multiply, and leave nothing of the later rows.
+    // A small pivot is raised to the threshold, and a 0 to the default if the threshold is nothing but rounding. Where
+    // the entries beside it have grown beyond 1, on an earlier raised pivot, it takes more: the growth of both would
+    // multiply, and leave nothing of the later rows.
     void guard_pivot(Index k) {
         double& pivot = pivots_[k];
         const double in_row = largest_in_row(upper_.lines.so_far(), k);
         if (!exceeds(pivot, rounding_in(std::max(in_row, largest_in_row(a_, k))))) pivot = 0;
         if (!(std::abs(pivot) < rules_.pivot_threshold)) return;
+        const bool drowns_the_rest = pivot == 0 && rules_.pivot_threshold <= rounding_in(1);
+        const double threshold = drowns_the_rest ? default_pivot_threshold : rules_.pivot_threshold;
         double in_column = 1;
         for (Index j : line_.listed()) in_column = std::max(in_column, std::abs(line_[j]));
-        const double least = rules_.pivot_threshold * std::sqrt(std::max(in_row, 1.0)) * std::sqrt(in_column);
+        const double least = threshold * std::sqrt(std::max(in_row, 1.0)) * std::sqrt(in_column);
         pivot = pivot > 0 ? least : -least;
         statistics_.perturbed.note(k);
     }
@@ -223,7 +228,7 @@ struct Iluc : LuSweeps {
 
 constinit const precon iluc_class = class_record(
     "ILUC", {.create = precon_iluc_create, .setup = precon_iluc_setup, .apply = precon_iluc, .free = Kind<Iluc>::free},
-    {0.005, 10, 1e-8}, {ZEPH_DROP_BY_DIAGONAL, ZEPH_FILL_MAX_AVERAGE});
+    {0.005, 10, default_pivot_threshold}, {ZEPH_DROP_BY_DIAGONAL, ZEPH_FILL_MAX_AVERAGE});
 
 precon* precon_iluc_create() { return with_options(new_precon(iluc_class)).release(); }
 
