@@ -133,8 +133,12 @@ TEST(Schur, IsRefusedWhereTinyPivotsHaveSpoiltIt) {
             method.apply(solver);
             solver.set({{SCHUR_SIZE, 1}, {SCALING, 0}, {MATCHING, 0}});
             ASSERT_EQ(solver.call(12), error);
-            const Dense expected = schur_complement(dense(problem), 1);
-            if (error == 0) expect_rows(solver, expected, 1e-6 * std::abs(expected[0][0]));
+            if (error != 0) {  // the handle is good for other values
+                solver.problem = from_rows(method.type, {{3, 1, 1, 0}, {1, 3, 0, 0}, {1, 0, 3, 1}, {0, 0, 1, 3}});
+                ASSERT_EQ(solver.call(22), 0);
+            }
+            const Dense expected = schur_complement(dense(solver.problem), 1);
+            expect_rows(solver, expected, 1e-6 * std::abs(expected[0][0]));
         }
     }
 }
