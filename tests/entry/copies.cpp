@@ -52,9 +52,10 @@ TEST(CopyOfAnAnalysis, OfNoneIsNoneAndOntoItselfIsNothing) {
 
     ASSERT_EQ(source.call(11), 0);
     copy_analysis(source, source);
-    veldris_copy_symbolic_factor_single(source.handle, target.handle, nullptr, nullptr, nullptr, nullptr, nullptr,
+    Solver other(source.problem);
+    veldris_copy_symbolic_factor_single(source.handle, other.handle, nullptr, nullptr, nullptr, nullptr, nullptr,
                                         &source.max_fac_store);
-    EXPECT_TRUE(solves(target, 23));
+    EXPECT_TRUE(solves(other, 23));
     const int count = 1;
     veldris_copy_symbolic_factor(source.handle, nullptr, nullptr, nullptr, nullptr, &count);
     EXPECT_TRUE(solves(source, 23));
