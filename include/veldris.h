@@ -106,10 +106,10 @@ void veldrisinit(void* handle, const int* mtype, const int* solver, int* iparam,
  *   -1    there is no factor; it has a Schur block, lies in files, or was kept for newer values by iparam(4); or the
  *         arguments do not fit it. Nothing has changed.
  *   -4    the result, written all the same, is not finite, or replaced pivots or rounding have made it wrong: by more
- *         than about 1e-3 of a column (5e-3 in single precision), or 2e-3 of a diagonal entry. One below 1e-5 of its
- *         column (1e-4), also a 0, may be wrong by 2e-8 of the column (2e-7). A definite matrix wants type 2 or 4, or
- *         iparam(10) = 12; for others iparam(11), (13) and (21) at 1 usually help. The check is by random samples and
- *         estimates, and about one wrong result in a hundred passes it. It is left out for definite matrices. Or a
+ *         than about 1e-3 of a column (5e-3 in single precision), or 2e-3 of a diagonal entry (1e-3). One below 1e-5
+ *         of its column (1e-4), also a 0, may be wrong by 2e-8 of the column (1e-7). A definite matrix wants type 2 or
+ *         4, or iparam(10) = 12; for others iparam(11), (13) and (21) at 1 usually help. The check is by random samples
+ *         and estimates, and about one wrong result in a hundred passes it. It is left out for definite matrices. Or a
  *         file of iparam(36) could not be written (nothing has changed) or read back (the factor is used up).
  *   5014  memory is lacking. Nothing has changed.
  *

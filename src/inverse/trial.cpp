@@ -10,19 +10,21 @@
 namespace veldris {
 namespace {
 
-constexpr size_t samples = 2, most_rows = 4;  // right-hand sides, and rows that are found by solves
+constexpr size_t samples = 2, most_rows = 6;  // right-hand sides, and rows that are found by solves
 static_assert(most_rows >= samples);          // they take the place of the solutions
 
 // Lower limits of errors refuse too many results that have three digits.
 struct Limits {
     double error;                // as a share of the size of a column
+    double variance_error;       // as a share of its own size
     double negligible_variance;  // as a share of its column: smaller ones are judged as if they had this size
     double harmless_growth;      // of pivots, or of terms that cancel; an inverse loses about its square
+    size_t rows;                 // to solve for
 };
-constexpr double variance_error = 2e-3;  // as a share of its own size
 
 Limits limits_of(const Factor& factor) {
-    return factor.kind == ValueKind::single ? Limits{5e-3, 1e-4, 40} : Limits{1e-3, 1e-5, 1e4};
+    return factor.kind == ValueKind::single ? Limits{5e-3, 1e-3, 1e-4, 40, most_rows}
+                                            : Limits{1e-3, 2e-3, 1e-5, 1e4, 4};
 }
 
 constexpr int forward_half = 1, backward_half = 2;  // stages of iparam(26); the second divides by D
@@ -128,11 +130,11 @@ public:
     const Array<double>& column_sizes() const { return column_sizes_; }
 
     // Those whose terms cancel most, beside the size of their columns.
-    Array<int> choose_rows() const {
+    Array<int> choose_rows(size_t count) const {
         const auto rank = [&](int i) { return std::isnan(cancellation_[i]) ? INFINITY : cancellation_[i]; };
         Array<int> rows(n_);
         std::iota(rows.begin(), rows.end(), 0);
-        const auto end = rows.begin() + std::min(rows.size(), most_rows);
+        const auto end = rows.begin() + std::min(rows.size(), count);
         std::ranges::partial_sort(rows, end, std::greater(), rank);
         return {rows.begin(), end};
     }
@@ -233,7 +235,7 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
     Probe<Input> probe(system, matrix, pivots, threads);
     if (probe.leaves_no_doubt(limits)) return;
 
-    const Array<int> rows = probe.choose_rows();
+    const Array<int> rows = probe.choose_rows(limits.rows);
     const Input* const solved = probe.refine_and_solve_for(rows);
     Array<double> needed = probe.needed_sizes(limits.error);
     const Array<double> errors = probe.errors_of_variances();
@@ -244,9 +246,9 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
         if (number[row] < 0) return;
         const Input value = solved[size_t(number[row]) * pattern.n + column];
         const double size = probe.column_sizes()[pattern.column(entry)];
-        const double allowed = row != column
-                                   ? limits.error * size
-                                   : variance_error * std::max(modulus(value), limits.negligible_variance * size);
+        const double allowed =
+            row != column ? limits.error * size
+                          : limits.variance_error * std::max(modulus(value), limits.negligible_variance * size);
         witnesses_.push_back({entry, conjugates ? conjugate(value) : value, allowed});
     };
     for (int i = 0; i < pattern.n; ++i)
@@ -255,7 +257,7 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
             expect(k, i, j, is_hermitian(matrix.type));
             if (i == j) {
                 double least = std::exchange(needed[i], 0);
-                const double error = errors[i] / variance_error;
+                const double error = errors[i] / limits.variance_error;
                 if (error > limits.negligible_variance * probe.column_sizes()[i]) least = std::max(least, error);
                 if (least != 0) variances_.push_back({k, least});
             } else if (stores_triangle(matrix.type)) {
