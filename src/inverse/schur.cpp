@@ -72,7 +72,7 @@ template <class K, class Input = typename K::input>
 bool confirms(const Matrix& matrix, const Factorized& system, int threads, SolveContext& solves,
               RefinementContext& context) {
     constexpr bool is_single = std::is_same_v<typename K::factor, float>;
-    constexpr double most_error = is_single ? 5e-3 : 3e-4;  // of a row, as phase -22 allows it for a column
+    constexpr double most_error = is_single ? 5e-3 : 3e-4;                    // of a row
     constexpr double noise = 4096 * (is_single ? FLT_EPSILON : DBL_EPSILON);  // of the matrix: here S may be 0
     constexpr int solves_with_a11 = 2;                                        // the second refines the first
 

@@ -99,8 +99,7 @@ public:
           x_(beside_x_ - samples * n_),
           column_sizes_(n_),
           cancellation_(n_) {
-        constexpr int64_t piece = 8192;
-        for_each_piece(threads, int64_t(samples * n_), piece,
+        for_each_piece(threads, int64_t(samples * n_), rows_of_a_piece,
                        [&](int64_t begin, int64_t end) { fill_at_random(b_ + begin, end - begin, begin + 1); });
         solve_all(b_, x_, samples, is_lu_, forward_half);
         weigh_terms(pivots, is_lu_);

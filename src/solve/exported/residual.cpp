@@ -27,7 +27,7 @@ void measure_residual(int code, Pattern pattern, const void* a, const void* b, c
     const bool transposed = code == 111 || code == 131;
     const MatrixType type = MatrixType(transposed ? code / 10 : code);
     if (!is_known(type) || pattern.n < 1) return;
-    const MatrixProduct product{{type, pattern, a}, transposed, 1, nullptr, true};
+    const MatrixProduct product{.matrix = {type, pattern, a}, .transposed = transposed, .diagonal_as_stored = true};
     (is_real(type) ? measure<double> : measure<Complex>)(product, b, x, y, norm_b, norm_r);
 }
 
@@ -59,8 +59,11 @@ RESIDUAL_ENTRY(veldris_residual_c_, void)
 #define PRODUCT_PARAMETERS(V)                                                                                     \
     const int *transposed, const int *n, const int *columns, const int *mtype, const int *threads, const int *ia, \
         const int *ja, const Given<V>*a, const Given<V>*x, Given<V>*y, Given<V>* /* work */
-#define PRODUCT \
-    MatrixProduct { {MatrixType(*mtype), {*n, ia, ja}, a}, *transposed != 0, usable_threads(*threads), nullptr, true }
+#define PRODUCT                                                                          \
+    MatrixProduct {                                                                      \
+        .matrix = {MatrixType(*mtype), {*n, ia, ja}, a}, .transposed = *transposed != 0, \
+        .threads = usable_threads(*threads), .diagonal_as_stored = true                  \
+    }
 #define PRODUCT_ENTRIES(product_name, residual_name, V)                                             \
     void product_name(PRODUCT_PARAMETERS(V)) {                                                      \
         if (*n > 0) PRODUCT.apply(typed(x), typed(y), *columns);                                    \

@@ -30,7 +30,7 @@ public:
 
     // An estimate is reported as it is only if x is solved and it does not mislead about how well.
     Verdict operator()(double estimate, double truth) const {
-        if (!is_finite(estimate)) estimate = truth;  // a norm has overflown
+        if (!is_finite(estimate)) estimate = truth;  // a norm has overflowed
         const bool solved = truth <= largest_;       // false for NaN
         const bool misleads = truth > harmless && truth > far_below * estimate;
         return {solved, solved && !misleads ? estimate : larger(estimate, truth)};

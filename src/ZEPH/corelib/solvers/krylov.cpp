@@ -67,7 +67,7 @@ double Run::true_relres() const {
         multiply(*r, *rest, 1, 1);
         axpby(*r, 1.0, b, -1.0, *r);
     }
-    return norm(*r) / (b_norm == 0 ? 1 : b_norm);
+    return relative_to_b(norm(*r));
 }
 
 void Run::start(double norm, double plain_norm) {
@@ -75,7 +75,7 @@ void Run::start(double norm, double plain_norm) {
     revise(norm);
     if (resumed()) return;
     first_norm_ = norm_;
-    first_relres_ = plain_norm / (b_norm == 0 ? 1 : b_norm);
+    first_relres_ = relative_to_b(plain_norm);
 }
 
 void Run::step(double norm) {
@@ -167,7 +167,7 @@ double Run::goal() const {
     if (task.bound) return *task.bound;
     switch (task.criterion) {
         case ZEPH_SC_RELATIVE_RESIDUAL: return std::max(task.eps, attainable);
-        case ZEPH_SC_RESIDUAL: return std::max(task.eps / (b_norm == 0 ? 1 : b_norm), attainable);
+        case ZEPH_SC_RESIDUAL: return std::max(relative_to_b(task.eps), attainable);
         case ZEPH_SC_RESIDUAL_REDUCTION: return std::max(task.eps * first_relres_, attainable);
         default: return attainable;
     }

@@ -94,6 +94,7 @@ public:
 private:
     static constexpr double no_best = 1e32;
 
+    double relative_to_b(double norm) const { return norm / (b_norm == 0 ? 1 : b_norm); }
     double goal() const;  // for the true relative residual
     Judge judge() const;
     bool settle(bool claimed);

@@ -123,9 +123,7 @@ private:
         if (!(std::abs(pivot) < rules_.pivot_threshold)) return;
         const bool drowns_the_rest = pivot == 0 && rules_.pivot_threshold <= rounding_in(1);
         const double threshold = drowns_the_rest ? default_pivot_threshold : rules_.pivot_threshold;
-        double in_column = 1;
-        for (Index j : line_.listed()) in_column = std::max(in_column, std::abs(line_[j]));
-        const double least = threshold * std::sqrt(std::max(in_row, 1.0)) * std::sqrt(in_column);
+        const double least = threshold * std::sqrt(std::max(in_row, 1.0)) * std::sqrt(largest_in_line(1));
         pivot = pivot > 0 ? least : -least;
         statistics_.perturbed.note(k);
     }
@@ -138,7 +136,11 @@ private:
     double drop_reference(Index k) {
         if (rules_.drop_style == ZEPH_DROP_BY_DIAGONAL) return std::abs(pivots_[k]);
         if (rules_.drop_style != ZEPH_DROP_BY_NORM) return 0;
-        double largest = std::abs(pivots_[k]);
+        return largest_in_line(std::abs(pivots_[k]));
+    }
+
+    // But at least `largest`.
+    double largest_in_line(double largest) {
         for (Index j : line_.listed()) largest = std::max(largest, std::abs(line_[j]));
         return largest;
     }
