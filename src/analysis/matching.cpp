@@ -19,9 +19,8 @@ constexpr double extreme_log = 354.891356446692;  // half the logarithm of the l
 bool takes_part(double size) { return size > 0 && is_finite(size); }
 
 double diagonal_modulus(const Matrix& matrix, int i) {
-    for (int k = matrix.pattern.begin(i); k < matrix.pattern.end(i); ++k)
-        if (matrix.pattern.column(k) == i) return modulus_at(matrix, k);
-    return 0;
+    const int entry = matrix.pattern.find(i, i);
+    return entry < 0 ? 0 : modulus_at(matrix, entry);
 }
 
 // place(i, j, put) calls put(row, column) wherever the entry (i, j) of the first `stored_rows` rows shall stand.

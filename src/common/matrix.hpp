@@ -51,6 +51,12 @@ struct Pattern {
     int begin(int row) const { return ia[row] - base; }
     int end(int row) const { return ia[row + 1] - base; }
     int column(int entry) const { return ja[entry] - base; }
+    // The number of an entry, or -1 if it is not stored.
+    int find(int i, int j) const {
+        for (int k = begin(i); k < end(i); ++k)
+            if (column(k) == j) return k;
+        return -1;
+    }
 };
 
 struct Matrix {

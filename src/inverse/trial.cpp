@@ -1,6 +1,7 @@
 #include "inverse/trial.hpp"
 
 #include <algorithm>
+#include <mutex>
 #include <numeric>
 #include <ranges>
 
@@ -50,13 +51,10 @@ double size_before(const Factorized& system, const Matrix& matrix, int position)
                             : is_lu(factor.rule)               ? position
                                                                : from;
     const int row = system.analysis.row_at(from), column = system.analysis.perm[column_from];
-    const Pattern& pattern = matrix.pattern;
-    for (int k = pattern.begin(row); k < pattern.end(row); ++k) {
-        if (pattern.column(k) != column) continue;
-        const double size = modulus(matrix.values_as<Input>()[k]);
-        return factor.scaling.empty() ? size : size * factor.scaling.row[row] * factor.scaling.column[column];
-    }
-    return 0;
+    const int entry = matrix.pattern.find(row, column);
+    if (entry < 0) return 0;
+    const double size = modulus(matrix.values_as<Input>()[entry]);
+    return factor.scaling.empty() ? size : size * factor.scaling.row[row] * factor.scaling.column[column];
 }
 
 // A tiny pivot makes its neighbour's grow. Other than their sizes, the growth does not depend on the matrix's units. It
@@ -126,7 +124,7 @@ public:
         });
     }
 
-    const Array<double>& column_sizes() const { return column_sizes_; }
+    double column_size(int i) const { return column_sizes_[i]; }
 
     // Those whose terms cancel most, beside the size of their columns.
     Array<int> choose_rows(size_t count) const {
@@ -150,34 +148,22 @@ public:
         Vectors{int64_t(rows.size() * n_), rows_.threads}.each([&](int64_t i) { solved[i] = 0; });
         for (size_t k = 0; k < rows.size(); ++k) solved[k * n_ + rows[k]] = 1;
         solve_all(solved, solved, rows.size() + samples, is_lu_);
+        double change = 0;
+        for (size_t k = 0; k < samples; ++k) change += modulus(rows_.dot(b_ + k * n_, other_changes() + k * n_));
+        per_change_ = 1 / change;
         return solved;
     }
 
-    // The following need the refinement.
-
-    // By column: 0 if it is right, or the size of an entry with which it would be. Few samples may make it look small.
-    Array<double> needed_sizes(double tolerance) const {
-        Array<double> needed(n_);
-        rows_.each([&](int64_t i) {
-            const double size = size_at(beside_x_, i) / tolerance;
-            if (!(size <= column_sizes_[i])) needed[i] = size;
-        });
-        return needed;
-    }
+    // The following need the refinement. Few samples may make an error look small.
+    double error_of_column(int i) const { return size_at(beside_x_, i); }
 
     // The error of the inverse is mostly that of its largest term. If it is e = u v', refinement changes the solutions
     // by e b = u (v'b) and e'b = v (u'b), whose products by row, divided by b'e b, are the diagonal of e.
-    Array<double> errors_of_variances() const {
-        const Input* const other_changes = is_lu_ ? beside_x_ + samples * n_ : beside_x_;
-        double total = 0;
-        for (size_t k = 0; k < samples * n_; k += n_) total += modulus(rows_.dot(b_ + k, other_changes + k));
-        Array<double> errors(n_);
-        rows_.each([&](int64_t i) {
-            for (size_t k = i; k < samples * n_; k += n_)
-                errors[i] += modulus(beside_x_[k]) * modulus(other_changes[k]);
-            errors[i] /= total;
-        });
-        return errors;
+    double error_of_variance(int i) const {
+        double products = 0;
+        for (size_t k = 0; k < samples; ++k)
+            products += modulus(beside_x_[k * n_ + i]) * modulus(other_changes()[k * n_ + i]);
+        return products * per_change_;
     }
 
 private:
@@ -190,10 +176,12 @@ private:
         MatrixProduct{matrix_, transposed, rows_.threads}.residual(b_, x_, residual, samples);
     }
 
+    const Input* other_changes() const { return is_lu_ ? beside_x_ + samples * n_ : beside_x_; }
+
     // Of all samples.
     double size_at(const Input* vectors, int64_t i) const {
         double size = 0;
-        for (size_t k = i; k < samples * n_; k += n_) size += modulus(vectors[k]);
+        for (size_t k = 0; k < samples; ++k) size += modulus(vectors[k * n_ + i]);
         return size;
     }
 
@@ -202,7 +190,7 @@ private:
     void weigh_terms(const Array<double>& pivots, bool transposed) {
         rows_.each([&](int64_t i) {
             const double root = std::sqrt(pivots[i]), factor = transposed ? 1 / root : root;
-            for (size_t k = i; k < samples * n_; k += n_) beside_x_[k] = b_[k] * factor;
+            for (size_t k = 0; k < samples; ++k) beside_x_[k * n_ + i] = b_[k * n_ + i] * factor;
         });
     }
 
@@ -215,6 +203,7 @@ private:
     Buffer memory_;
     Input *const b_, *const beside_x_, *const x_;  // one solve takes x and what follows it
     Array<double> column_sizes_, cancellation_;
+    double per_change_ = 0;
 };
 
 }  // namespace
@@ -236,47 +225,53 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
 
     const Array<int> rows = probe.choose_rows(limits.rows);
     const Input* const solved = probe.refine_and_solve_for(rows);
-    Array<double> needed = probe.needed_sizes(limits.error);
-    const Array<double> errors = probe.errors_of_variances();
-
     Array<int> number(pattern.n, -1);
     for (size_t k = 0; k < rows.size(); ++k) number[rows[k]] = int(k);
-    const auto expect = [&](int entry, int row, int column, bool conjugates) {
-        if (number[row] < 0) return;
-        const Input value = solved[size_t(number[row]) * pattern.n + column];
-        const double size = probe.column_sizes()[pattern.column(entry)];
-        const double allowed =
-            row != column ? limits.error * size
-                          : limits.variance_error * std::max(modulus(value), limits.negligible_variance * size);
-        witnesses_.push_back({entry, conjugates ? conjugate(value) : value, allowed});
-    };
-    for (int i = 0; i < pattern.n; ++i)
-        for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
-            const int j = pattern.column(k);
-            expect(k, i, j, is_hermitian(matrix.type));
-            if (i == j) {
-                double least = std::exchange(needed[i], 0);
-                const double error = errors[i] / limits.variance_error;
-                if (error > limits.negligible_variance * probe.column_sizes()[i]) least = std::max(least, error);
-                if (least != 0) variances_.push_back({k, least});
-            } else if (stores_triangle(matrix.type)) {
-                expect(k, j, i, false);
-            }
+
+    std::mutex lock;
+    for_each_piece(threads, pattern.n, rows_of_a_piece, [&](int64_t begin, int64_t end) {
+        Array<Expectation> expected;
+        bool is_sound = true;
+        for (int i = int(begin); i < end; ++i) {
+            const double size = probe.column_size(i);
+            const double column_error = probe.error_of_column(i), variance_error = probe.error_of_variance(i);
+            const bool is_wrong = !(column_error <= limits.error * size);
+            if (!is_wrong && !(variance_error > limits.variance_error * limits.negligible_variance * size)) continue;
+            const int variance = pattern.find(i, i);
+            is_sound &= !is_wrong || variance >= 0;
+            const double least = std::max(is_wrong ? column_error / limits.error : 0,  // with it, the column is right
+                                          variance_error / limits.variance_error);
+            if (variance >= 0) expected.push_back({variance, 0, INFINITY, least});
         }
-    factor_is_sound_ = std::ranges::all_of(needed, [](double size) { return size == 0; });
+
+        const auto compare = [&](int entry, int row, int column, bool conjugates) {
+            if (number[row] < 0) return;
+            const Input value = solved[size_t(number[row]) * pattern.n + column];
+            const double size = probe.column_size(pattern.column(entry));
+            const double allowed =
+                row != column ? limits.error * size
+                              : limits.variance_error * std::max(modulus(value), limits.negligible_variance * size);
+            expected.push_back({entry, conjugates ? conjugate(value) : value, allowed, 0});
+        };
+        for (int i = int(begin); i < end; ++i)
+            for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
+                const int j = pattern.column(k);
+                compare(k, i, j, is_hermitian(matrix.type));
+                if (i != j && stores_triangle(matrix.type)) compare(k, j, i, false);
+            }
+
+        const std::lock_guard guard(lock);
+        expected_.insert(expected_.end(), expected.begin(), expected.end());
+        factor_is_sound_ &= is_sound;
+    });
 }
 
 bool InverseTrial::confirms(const void* a) const {
-    const auto swept = [&](int entry) -> Complex {
-        return is_real_ ? static_cast<const double*>(a)[entry] : static_cast<const Complex*>(a)[entry];
-    };
-    return factor_is_sound_ &&
-           std::ranges::all_of(witnesses_,
-                               [&](const Witness& witness) {
-                                   return modulus(swept(witness.entry) - witness.solved) <= witness.tolerance;
-                               }) &&
-           std::ranges::all_of(
-               variances_, [&](const Variance& variance) { return modulus(swept(variance.entry)) >= variance.least; });
+    return factor_is_sound_ && std::ranges::all_of(expected_, [&](const Expectation& expected) {
+               const Complex value = is_real_ ? static_cast<const double*>(a)[expected.entry]
+                                              : static_cast<const Complex*>(a)[expected.entry];
+               return modulus(value - expected.solved) <= expected.tolerance && modulus(value) >= expected.least;
+           });
 }
 
 }  // namespace veldris

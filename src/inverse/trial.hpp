@@ -27,24 +27,19 @@ public:
     bool confirms(const void* a) const;
 
 private:
-    // What a solve says of one stored entry of the inverse.
-    struct Witness {
+    // What one stored entry of the inverse must be like.
+    struct Expectation {
         int entry;
         Complex solved;
-        double tolerance;
-    };
-    // One whose error is too large unless it has at least this size.
-    struct Variance {
-        int entry;
-        double least;
+        double tolerance;  // of its distance from what a solve says
+        double least;      // size: that of a smaller one is lost in its error
     };
 
     template <class Input>
     void prepare(const Factorized& system, const Pattern& pattern, int threads);
 
     bool is_real_, factor_is_sound_ = true;
-    Array<Witness> witnesses_;
-    Array<Variance> variances_;
+    Array<Expectation> expected_;
 };
 
 }  // namespace veldris
