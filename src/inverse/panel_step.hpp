@@ -11,8 +11,7 @@
 //            +-------+--------+
 //
 // The first three are loops of independent turns. In L U the upper half is found as the lower half of the transposed
-// matrix, with U' for L and W' for T; for symmetric types it is the mirror image of the lower one, and of half_[upper]
-// only -W is used.
+// matrix, with U' for L and W' for T; for symmetric types it is the mirror image of the lower one.
 #pragma once
 
 #include "common/lanes.hpp"
@@ -34,7 +33,7 @@ public:
     // Of a desk's memory.
     static size_t panel_bytes(const Analysis& analysis) {
         const int64_t width = widest_panel(analysis), rows = analysis.longest_list;
-        return Shelf<V>::bytes(stores_triangle(analysis.type) ? rows + 3 * width : 3 * rows + 5 * width, int(width));
+        return Shelf<V>::bytes(stores_triangle(analysis.type) ? rows + 2 * width : 3 * rows + 4 * width, int(width));
     }
     static size_t turn_bytes(const Analysis& analysis) {
         const int height = std::min(tallest_strip + 8, analysis.longest_list);
@@ -89,7 +88,7 @@ private:
         DenseView<V> l_square, l_after;  // the copy
         DenseView<V> z_square, z_after;
         DenseView<V> t;    // -T on its diagonal
-        DenseView<V> sum;  // -Z(panel, after) L(after, panel)
+        DenseView<V> sum;  // -Z(panel, after) L(after, panel), with W added to the lower one's pivot blocks
     };
 
     static int widest_panel(const Analysis& analysis) {
@@ -132,10 +131,7 @@ private:
         const auto after = [&] { return shelf.take(after_, width_); };
         const DenseView<V> own_after = part(lower_, {columns_.end, node_.rows}, columns_);
         half_[lower] = {square(), after(), part(lower_, columns_, columns_), own_after, square(), square()};
-        if (halves_ == 2)
-            half_[upper] = {square(), after(), square(), after(), square(), square()};
-        else
-            half_[upper].t = square();  // -W
+        if (halves_ == 2) half_[upper] = {square(), after(), square(), after(), square(), square()};
     }
 
     // ---- 1
@@ -150,14 +146,16 @@ private:
         const int first = node_.first + columns_.begin + block.begin;
         const auto interchanges = [&](const Array<int>& from) { return from.empty() ? nullptr : &from[first]; };
         const V* const pivots = &square(block.begin, block.begin);
-        const DenseView<V> t = part(half_[lower].t, block, block), w = part(half_[upper].t, block, block);
         const bool unit = factor.rule != PivotRule::cholesky;
-        Substitution<V> by_l{pivots, square.stride, 1, unit, interchanges(factor.row_from), first};
-        negated_inverse(by_l, t, desk);
+        negated_inverse({pivots, square.stride, 1, unit, interchanges(factor.row_from), first},
+                        part(half_[lower].t, block, block), desk);
         if (halves_ == 2)
-            return negated_inverse({pivots, 1, square.stride, false, interchanges(factor.column_from), first}, w, desk);
-        mirror(t, w);
-        if (has_diagonal(factor.rule)) weigh_columns(w, inversion_.view.d_inverse.from(first));
+            negated_inverse({pivots, 1, square.stride, false, interchanges(factor.column_from), first},
+                            part(half_[upper].t, block, block), desk);
+        for (int half = 0; half < halves_; ++half) clear(part(half_[half].sum, block, all()));
+        add_w(part(other(lower).t, block, block),
+              has_diagonal(factor.rule) ? inversion_.view.d_inverse.from(first) : BlockDiagonal<V>{},
+              part(half_[lower].sum, block, block));
     }
 
     static void negated_inverse(const Substitution<V>& triangle, DenseView<V> result, const Desk<K>& desk) {
@@ -166,16 +164,14 @@ private:
         substitute(triangle, Orientation::columns, result, desk.scratch);
     }
 
-    // a := a d
-    static void weigh_columns(DenseView<V> a, BlockDiagonal<V> d) {
-        for (int i = 0; i < a.rows; ++i)
-            for (int j = 0; j < a.cols; ++j) {
-                const V left = a(i, j);
-                a(i, j) = left * d.own[j];
-                if (d.below[j] == V(0)) continue;
-                a(i, j) += a(i, j + 1) * d.below[j];
-                a(i, j + 1) = left * K::mirror(d.below[j]) + a(i, j + 1) * d.own[j + 1];
-                ++j;
+    // W = T' inv(D), with the other half's -T
+    static void add_w(DenseView<V> t, BlockDiagonal<V> d, DenseView<V> sum) {
+        for (int j = 0; j < t.rows; ++j)
+            for (int i = 0; i < t.cols; ++i) sum(i, j) -= K::mirror(t(j, i)) * (d.own ? d.own[j] : V(1));
+        for (int j = 0; d.below && j < t.rows - 1; ++j)
+            for (int i = 0; d.below[j] != V(0) && i < t.cols; ++i) {
+                sum(i, j) -= K::mirror(t(j + 1, i)) * d.below[j];
+                sum(i, j + 1) -= K::mirror(t(j, i) * d.below[j]);
             }
     }
 
@@ -240,7 +236,6 @@ private:
         const int first = node_.first + columns_.begin;
         const Range columns{0, inversion_.analysis.pivot_block_end[first + slice.end - 1] - first};
         const DenseView<V> sum = part(half_[half].sum, slice, columns);
-        clear(sum);
         for (int k = 0, count = pieces(after_, piece_length); k < count; ++k) {
             const Range rows = piece(after_, count, k);
             const DenseView<V> z = Shelf<V>(desk.turn).take(slice.size(), rows.size());
@@ -262,9 +257,6 @@ private:
 
         const Half& h = half_[lower];
         const DenseView<V> sum = part(h.sum, block, block), z = part(h.z_square, block, block);
-        const DenseView<V> w = part(half_[upper].t, block, block);
-        for (int i = 0; i < sum.rows; ++i)
-            for (int j = 0; j < sum.cols; ++j) sum(i, j) -= halves_ == 2 ? w(j, i) : w(i, j);
         subtract(sum, part(h.z_square, block, later), part(h.l_square, later, block), desk);
         clear(z);
         subtract(z, sum, part(h.t, block, block), desk, halves_ == 1);
