@@ -110,6 +110,10 @@ struct Lanes {
         Named::load(&v, reinterpret_cast<const Real*>(from), mask);
         return v;
     }
+    static Vec collect(const V* from, const int64_t (&places)[count]) requires std::same_as<V, Real> {
+        return [&]<int... I>(std::integer_sequence<int, I...>)->Vec { return Vec{from[places[I]]...}; }
+        (EachReal());
+    }
     static void store(Vec v, V* to, Mask mask) { Named::store(&v, reinterpret_cast<Real*>(to), mask); }
 
     static Vec conjugated(Vec v) {

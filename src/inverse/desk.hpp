@@ -2,6 +2,7 @@
 #pragma once
 
 #include "inverse/ancestors.hpp"
+#include "inverse/fronts.hpp"
 
 namespace veldris::numeric {
 
@@ -27,6 +28,7 @@ struct alignas(64) Desk {
     // Of the supernode that the thread leads; its helpers use them too.
     Ancestors<K> ancestors;
     Shelf<typename K::factor> panel;
+    Fronts<typename K::factor> fronts;
 
     // Of the turn that it takes.
     Shelf<typename K::factor> turn;

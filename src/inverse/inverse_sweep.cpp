@@ -3,6 +3,7 @@
 #include <numeric>
 #include <utility>
 
+#include "common/prefetch.hpp"
 #include "inverse/narrow_step.hpp"
 #include "inverse/panel_step.hpp"
 
@@ -36,28 +37,47 @@ private:
     // In one allocation, which gets huge pages: the first touch of small ones would hold up the roots of the tree.
     void set_up_desks() {
         const size_t panel = PanelStep<K>::panel_bytes(analysis_);
-        const size_t turn = std::max(PanelStep<K>::turn_bytes(analysis_), narrow_step_bytes<V>(analysis_));
+        const size_t turn = PanelStep<K>::turn_bytes(analysis_);
+        const size_t fronts = has_narrow_steps() ? Fronts<V>::bytes(analysis_) : 0;
         const size_t scratch = Shelf<char>::bytes(1, int(PanelStep<K>::scratch_bytes(analysis_)));
         const size_t places = most_places(analysis_);
-        memory_.reserve(descent_.team() * (scratch + turn + panel));
+        memory_.reserve(descent_.team() * (scratch + turn + panel + fronts));
         char* free = memory_.as<char>();
         const auto take = [&](size_t bytes) { return reinterpret_cast<V*>(std::exchange(free, free + bytes)); };
         inversion_.desks.reserve(descent_.team());
         for (int slot = 0; slot < descent_.team(); ++slot)
-            inversion_.desks.push_back({{analysis_, places}, {take(panel)}, {take(turn)}, take(scratch)});
+            inversion_.desks.push_back(
+                {{analysis_, places}, {take(panel)}, {analysis_, take(fronts)}, {take(turn)}, take(scratch)});
     }
+
+    bool has_narrow_steps() const { return !is_complex<V> && stores_triangle(analysis_.type); }
 
     void invert(const Supernode& node, Descent::Leader leader) {
         Desk<K>& desk = inversion_.desks[leader.slot];
-        desk.ancestors.find(inversion_.view, node, analysis_.pivot_block_end[node.first] - node.first);
         if constexpr (!is_complex<V>)
-            if (stores_triangle(analysis_.type) && is_narrow(analysis_, node))
-                return with_widest_vectors([&]<class Isa>(Isa) { NarrowStep<K, Isa>(inversion_, node, desk).run(); });
+            if (has_narrow_steps() && is_narrow(analysis_, node)) return invert_narrow(node, desk);
+        desk.ancestors.find(inversion_.view, node, analysis_.pivot_block_end[node.first] - node.first);
         for (int end = node.columns; end > 0;) {
             const PanelStep<K> step(inversion_, node, end, leader);
             step.run();
             end = step.first_column();
         }
+    }
+
+    void invert_narrow(const Supernode& node, Desk<K>& desk) {
+        const int number = int(&node - analysis_.supernodes.data());
+        const bool leaf = analysis_.updates_of(number).empty();
+        fetch_ahead<false>(inversion_.view.lower(node).data, node.rows * node.columns);
+        with_widest_vectors([&]<class Isa>(Isa) {
+            if (!desk.fronts.template push<Isa>(number)) {
+                const Range below{node.columns, node.rows};
+                desk.ancestors.find(inversion_.view, node, below.begin);
+                desk.ancestors.gather(below, below, false, part(desk.fronts.top(), below, below));
+            }
+            with_size<most_narrow_columns>(node.columns, [&](auto width) {
+                NarrowStep<K, Isa, width>(inversion_, node, desk.fronts.top()).run(leaf);
+            });
+        });
     }
 
     const Analysis& analysis_;

@@ -1,135 +1,109 @@
 // The recurrence of inverse_sweep.hpp for a real symmetric supernode of a few columns, one pivot block. Most supernodes
-// are such, and their rows would leave a product's vectors half empty. So everything is held transposed here, the lanes
-// run along the rows below the square, and the triangle is substituted column by column instead of inverted.
+// are such, and their rows would leave a product's vectors half empty. So the lanes run along the rows below the
+// square, whose part of Z is held transposed, and the triangle is substituted column by column instead of inverted. The
+// width is known to the compiler: short loops of varying length would cost more than what they do.
 #pragma once
 
-#include "common/lanes.hpp"
-#include "factor/packed.hpp"
+#include "analysis/shape.hpp"
 #include "inverse/desk.hpp"
 
 namespace veldris::numeric {
 
-inline constexpr int most_narrow_columns = 12, most_narrow_rows = 400;
-
-inline bool is_narrow(const Analysis& analysis, const Supernode& node) {
-    return node.columns <= most_narrow_columns && node.rows <= most_narrow_rows &&
-           analysis.pivot_block_end[node.first] == node.end();
-}
-
-// Of a desk's memory for a turn.
-template <class V>
-size_t narrow_step_bytes(const Analysis& analysis) {
-    const int rows = std::min(most_narrow_rows, analysis.longest_list);
-    return Shelf<V>::bytes(rows + 2 * most_narrow_columns, rows);
-}
-
-template <class K, class Isa>
+template <class K, class Isa, int Width>
 class NarrowStep {
     using V = typename K::factor;
     using L = Lanes<V, Isa>;
     using Vec = typename L::Vec;
 
 public:
-    // The desk knows the ancestors.
-    NarrowStep(const Inversion<K>& inversion, const Supernode& node, const Desk<K>& desk)
-        : inversion_(inversion),
-          node_(node),
-          desk_(desk),
-          block_(inversion.view.lower(node)),
-          width_(node.columns),
-          below_(node.rows - node.columns),
-          vectors_((below_ + L::count - 1) / L::count),
-          shelf_(desk.turn),
-          gathered_(shelf_.take(below_, below_)),
-          l_(shelf_.take(width_, below_)),
-          z_(shelf_.take(width_, below_)) {}
-
-    void run() {
-        load();
-        in_steps<4>(width_, [&](int column, auto columns) {
-            in_steps<3>(vectors_, [&](int vector, auto vectors) { multiply<columns, vectors>(column, vector); });
+    // The front holds Z(below, below).
+    NarrowStep(const Inversion<K>& inversion, const Supernode& node, DenseView<V> front)
+        : cholesky_(inversion.factor.rule == PivotRule::cholesky),
+          d_inverse_(inversion.view.d_inverse.from(node.first)),
+          block_{inversion.view.lower(node).data, node.rows, Width, Width},
+          front_(front),
+          below_(node.rows - Width) {
+        static_assert(Width < shape::aligned_from);  // so the stride is the width
+        const Array<int>& from = inversion.factor.row_from;
+        unrolled<Width>([&](int c) {
+            home_[c] = from.empty() ? c : from[node.first + c] - node.first;
+            z_[c] = front.row(home_[c]) + Width;
+            reciprocal_[c] = cholesky_ ? V(1) / block_(c, c) : V(1);
         });
-        for (int c = width_ - 1; c >= 0; --c) finish_column(c);
+    }
+
+    // Only the children of a node need the rest of its front.
+    void run(bool leaf) {
+        for (int i = 0; i < below_; i += L::count) invert_below(i);
+        unrolled<vectors>([&](int k) { sum_below(k * L::count); });
+        invert_square();
         store();
+        for (int i = 0; i < front_.rows && !leaf; ++i) std::copy_n(block_.row(i), Width, front_.row(i));
     }
 
 private:
-    static Vec& at(DenseView<V> a, int row, int vector) { return reinterpret_cast<Vec*>(a.row(row))[vector]; }
+    static constexpr int vectors = (Width + L::count - 1) / L::count;
 
-    // The lanes after the last row hold zeros.
-    void load() {
-        for (int i = 0; i < below_; ++i) at(gathered_, i, vectors_ - 1) = Vec{};
-        desk_.ancestors.gather({width_, node_.rows}, {width_, node_.rows}, false, gathered_);
-        for (int c = 0; c < width_ && below_ > 0; ++c) {
-            at(l_, c, vectors_ - 1) = Vec{};
-            for (int i = 0; i < below_; ++i) l_(c, i) = block_(width_ + i, c);
+    // A vector of each row of  Z(all, below) = -inv(L11') L(below, all)' Z(below, below).
+    void invert_below(int first) const {
+        Vec z[Width] = {};
+        for (int i = 0; i < below_; ++i) {
+            const Vec known = L::load(front_.row(Width + i) + Width + first);
+            unrolled<Width>([&](int c) { z[c] -= block_(Width + i, c) * known; });
         }
+        unrolled<Width>([&](int later) {
+            const int c = Width - 1 - later;
+            unrolled<Width>([&](int k) {
+                if (k > c) z[c] -= block_(k, c) * z[k];
+            });
+            z[c] *= reciprocal_[c];
+            *reinterpret_cast<Vec*>(z_[c] + first) = z[c];
+        });
     }
 
-    // A register block of -L(below, all)' Z(below, below).
-    template <int H, int N>
-    void multiply(int column, int vector) {
-        Vec sum[H][N];
-        each_register<H, N>([&](int h, int n) { sum[h][n] = Vec{}; });
-        for (int i = 0; i < below_; ++i)
-            each_register<H, N>([&](int h, int n) { sum[h][n] -= l_(column + h, i) * at(gathered_, i, vector + n); });
-        each_register<H, N>([&](int h, int n) { at(z_, column + h, vector + n) = sum[h][n]; });
+    // A vector of each row of  Z(all, below) L(below, all).
+    void sum_below(int first) {
+        Vec sum[Width] = {};
+        for (int i = 0; i < below_; ++i) {
+            const Vec l = L::load(block_.row(Width + i) + first, L::first(Width - first));
+            unrolled<Width>([&](int r) { sum[r] += z_[r][i] * l; });
+        }
+        unrolled<Width>([&](int r) { *reinterpret_cast<Vec*>(square_[r] + first) = sum[r]; });
     }
 
     // With the later columns known:  Z(i, c) = (W(i, c) - Z(i, after c) L(after c, c)) / L(c, c)  for i >= c.
-    void finish_column(int c) {
-        const V reciprocal = V(1) / block_(c, c);
-        for (int v = 0; v < vectors_; ++v) {
-            Vec sum = at(z_, c, v);
-            for (int k = c + 1; k < width_; ++k) sum -= block_(k, c) * at(z_, k, v);
-            at(z_, c, v) = sum * reciprocal;
-        }
-        for (int i = width_ - 1; i >= c; --i) {
-            V sum = dot_below(i, c);
-            for (int k = c + 1; k < width_; ++k) sum += square_[i][k] * block_(k, c);
-            square_[i][c] = square_[c][i] = (w(i, c, reciprocal) - sum) * reciprocal;
-        }
-    }
-
-    // Z(i, below) L(below, c)
-    V dot_below(int i, int c) const {
-        Vec sum{};
-        for (int v = 0; v < vectors_; ++v) sum += at(z_, i, v) * at(l_, c, v);
-        V lanes[L::count];
-        unrolled<L::count>([&](int k) { lanes[k] = sum[k]; });
-        for (int half = L::count / 2; half > 0; half /= 2)
-            for (int k = 0; k < half; ++k) lanes[k] += lanes[k + half];
-        return lanes[0];
+    void invert_square() {
+        for (int c = Width - 1; c >= 0; --c)
+            for (int i = Width - 1; i >= c; --i) {
+                V sum = square_[i][c];
+                for (int k = Width - 1; k > c; --k) sum += square_[i][k] * block_(k, c);
+                square_[i][c] = square_[c][i] = (w(i, c) - sum) * reciprocal_[c];
+            }
     }
 
     // On and below its diagonal, inv(L11') inv(D) has only what inv(D) has: L11 is 0 inside a pivot of order 2.
-    V w(int i, int c, V reciprocal) const {
-        if (inversion_.factor.rule == PivotRule::cholesky) return i == c ? reciprocal : 0;
-        const BlockDiagonal<V> d = inversion_.view.d_inverse.from(node_.first + c);
-        return i == c ? d.own[0] : i == c + 1 ? d.below[0] : 0;
+    V w(int i, int c) const {
+        if (cholesky_) return i == c ? reciprocal_[c] : 0;
+        return i == c ? d_inverse_.own[c] : i == c + 1 ? d_inverse_.below[c] : 0;
     }
 
     // Undoes the interchanges.
     void store() const {
-        const Array<int>& from = inversion_.factor.row_from;
-        const auto home = [&](int c) { return from.empty() ? c : from[node_.first + c] - node_.first; };
-        for (int c = 0; c < width_; ++c) {
-            const int column = home(c);
-            for (int i = 0; i < width_; ++i) block_(home(i), column) = square_[i][c];
-            for (int i = 0; i < below_; ++i) block_(width_ + i, column) = z_(c, i);
-        }
+        for (int i = 0; i < Width; ++i)
+            for (int c = 0; c < Width; ++c) block_(home_[i], home_[c]) = square_[i][c];
+        for (int i = 0; i < below_; ++i) unrolled<Width>([&](int c) { block_(Width + i, home_[c]) = z_[c][i]; });
     }
 
-    const Inversion<K>& inversion_;
-    const Supernode& node_;
-    const Desk<K>& desk_;
-    const DenseView<V> block_;
-    const int width_, below_, vectors_;
+    const bool cholesky_;
+    const BlockDiagonal<V> d_inverse_;
+    const DenseView<V> block_, front_;
+    const int below_;
 
-    Shelf<V> shelf_;
-    const DenseView<V> gathered_;  // Z(below, below)
-    const DenseView<V> l_, z_;     // L(below, all) and Z(below, all), transposed
-    V square_[most_narrow_columns][most_narrow_columns];
+    // By pivot: its column, its row of Z(all, below), and 1 / L(c, c).
+    int home_[Width];
+    V* z_[Width];
+    V reciprocal_[Width];
+    V square_[Width][vectors * L::count];
 };
 
 }  // namespace veldris::numeric

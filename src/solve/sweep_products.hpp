@@ -11,7 +11,7 @@
 
 #include "common/blas.hpp"
 #include "common/lanes.hpp"
-#include "solve/prefetch.hpp"
+#include "common/prefetch.hpp"
 #include "solve/sides.hpp"
 
 namespace veldris {

@@ -18,6 +18,12 @@ void fetch_ahead(const Stored* values) {
     unrolled<(Count * sizeof(Stored) + 63) / 64>([&](int k) { __builtin_prefetch(ahead + 64 * k); });
 }
 
+template <bool Upwards, class Stored>
+void fetch_ahead(const Stored* values, int count) {
+    constexpr int line = 64 / sizeof(Stored);
+    for (int k = 0; k < count; k += line) fetch_ahead<Upwards, line>(values + k);
+}
+
 // In values, for one who reads so many rows of a block side by side.
 template <class Stored>
 int64_t lead_of(DenseView<const Stored> block, int rows) {
