@@ -27,8 +27,8 @@ template <class K>
 struct alignas(64) Desk {
     // Of the supernode that the thread leads; its helpers use them too.
     Ancestors<K> ancestors;
-    Shelf<typename K::factor> panel;
     Fronts<typename K::factor> fronts;
+    Shelf<typename K::factor> panel;
 
     // Of the turn that it takes.
     Shelf<typename K::factor> turn;

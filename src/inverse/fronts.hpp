@@ -12,7 +12,7 @@
 
 namespace veldris::numeric {
 
-inline constexpr int most_narrow_columns = 12, most_narrow_rows = 400;
+inline constexpr int most_narrow_columns = 12, most_narrow_rows = 200;  // found by timing
 
 inline bool is_narrow(const Analysis& analysis, const Supernode& node) {
     return node.columns <= most_narrow_columns && node.rows <= most_narrow_rows &&

@@ -47,7 +47,7 @@ private:
         inversion_.desks.reserve(descent_.team());
         for (int slot = 0; slot < descent_.team(); ++slot)
             inversion_.desks.push_back(
-                {{analysis_, places}, {take(panel)}, {analysis_, take(fronts)}, {take(turn)}, take(scratch)});
+                {{analysis_, places}, {analysis_, take(fronts)}, {take(panel)}, {take(turn)}, take(scratch)});
     }
 
     bool has_narrow_steps() const { return !is_complex<V> && stores_triangle(analysis_.type); }

@@ -10,7 +10,7 @@
 //
 //     descent                    when, and on which thread
 //     panel_step, narrow_step    what
-//     ancestors                  where Z(R, R) lies
+//     ancestors, fronts          where Z(R, R) lies
 #pragma once
 
 #include <memory>
