@@ -41,7 +41,7 @@ bool invert(const Factorized& system, Factor& factor, const Pattern& pattern, vo
     const Buffer& z = copy ? *copy : factor.values;
     times.root_done = sweep->run(z);
     times.swept = omp_get_wtime();
-    const bool sound = selection.write(z, a) && trial.confirms(a);
+    const bool sound = selection.write(z, a) && trial.confirms(pattern, a);
 
     if (keeping == Keeping::nothing) factor.state = Factor::State::inverse;
     if (saved) {

@@ -229,49 +229,48 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
     for (size_t k = 0; k < rows.size(); ++k) number[rows[k]] = int(k);
 
     std::mutex lock;
-    for_each_piece(threads, pattern.n, rows_of_a_piece, [&](int64_t begin, int64_t end) {
-        Array<Expectation> expected;
-        bool is_sound = true;
-        for (int i = int(begin); i < end; ++i) {
-            const double size = probe.column_size(i);
-            const double column_error = probe.error_of_column(i), variance_error = probe.error_of_variance(i);
-            const bool is_wrong = !(column_error <= limits.error * size);
-            if (!is_wrong && !(variance_error > limits.variance_error * limits.negligible_variance * size)) continue;
-            const int variance = pattern.find(i, i);
-            is_sound &= !is_wrong || variance >= 0;
-            const double least = std::max(is_wrong ? column_error / limits.error : 0,  // with it, the column is right
-                                          variance_error / limits.variance_error);
-            if (variance >= 0) expected.push_back({variance, 0, INFINITY, least});
-        }
-
-        const auto compare = [&](int entry, int row, int column, bool conjugates) {
-            if (number[row] < 0) return;
-            const Input value = solved[size_t(number[row]) * pattern.n + column];
-            const double size = probe.column_size(pattern.column(entry));
-            const double allowed =
-                row != column ? limits.error * size
-                              : limits.variance_error * std::max(modulus(value), limits.negligible_variance * size);
-            expected.push_back({entry, conjugates ? conjugate(value) : value, allowed, 0});
-        };
-        for (int i = int(begin); i < end; ++i)
-            for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
-                const int j = pattern.column(k);
-                compare(k, i, j, is_hermitian(matrix.type));
-                if (i != j && stores_triangle(matrix.type)) compare(k, j, i, false);
-            }
-
+    const auto compare = [&](int entry, int row, int column, bool conjugates) {
+        if (number[row] < 0) return;
+        const Input value = solved[size_t(number[row]) * pattern.n + column];
+        const double size = probe.column_size(pattern.column(entry));
+        const double allowed =
+            row != column ? limits.error * size
+                          : limits.variance_error * std::max(modulus(value), limits.negligible_variance * size);
         const std::lock_guard guard(lock);
-        expected_.insert(expected_.end(), expected.begin(), expected.end());
-        factor_is_sound_ &= is_sound;
+        witnesses_.push_back({entry, conjugates ? conjugate(value) : value, allowed});
+    };
+    const auto least_variance = [&](int i) -> double {
+        const double size = probe.column_size(i);
+        const double column_error = probe.error_of_column(i), variance_error = probe.error_of_variance(i);
+        const bool is_wrong = !(column_error <= limits.error * size);
+        if (!is_wrong && !(variance_error > limits.variance_error * limits.negligible_variance * size)) return 0;
+        if (pattern.find(i, i) < 0) return is_wrong ? INFINITY : 0;
+        return std::max(is_wrong ? column_error / limits.error : 0, variance_error / limits.variance_error);
+    };
+    least_variances_.resize(pattern.n);
+    Vectors{pattern.n, threads}.each([&](int64_t row) {
+        const int i = int(row);
+        least_variances_[i] = least_variance(i);
+        for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
+            const int j = pattern.column(k);
+            compare(k, i, j, is_hermitian(matrix.type));
+            if (i != j && stores_triangle(matrix.type)) compare(k, j, i, false);
+        }
     });
 }
 
-bool InverseTrial::confirms(const void* a) const {
-    return factor_is_sound_ && std::ranges::all_of(expected_, [&](const Expectation& expected) {
-               const Complex value = is_real_ ? static_cast<const double*>(a)[expected.entry]
-                                              : static_cast<const Complex*>(a)[expected.entry];
-               return modulus(value - expected.solved) <= expected.tolerance && modulus(value) >= expected.least;
-           });
+bool InverseTrial::confirms(const Pattern& pattern, const void* a) const {
+    const auto swept = [&](int entry) -> Complex {
+        return is_real_ ? static_cast<const double*>(a)[entry] : static_cast<const Complex*>(a)[entry];
+    };
+    for (size_t i = 0; i < least_variances_.size(); ++i) {
+        if (least_variances_[i] == 0) continue;
+        const int variance = pattern.find(int(i), int(i));
+        if (variance < 0 || !(modulus(swept(variance)) >= least_variances_[i])) return false;
+    }
+    return std::ranges::all_of(witnesses_, [&](const Witness& witness) {
+        return modulus(swept(witness.entry) - witness.solved) <= witness.tolerance;
+    });
 }
 
 }  // namespace veldris
