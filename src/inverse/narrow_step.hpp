@@ -32,13 +32,13 @@ public:
         });
     }
 
-    // Only the children of a node need the rest of its front.
     void run(bool leaf) {
         for (int i = 0; i < below_; i += L::count) invert_below(i);
         unrolled<vectors>([&](int k) { sum_below(k * L::count); });
         invert_square();
         store();
-        for (int i = 0; i < front_.rows && !leaf; ++i) std::copy_n(block_.row(i), Width, front_.row(i));
+        if (leaf) return;  // only children need the rest of the front
+        for (int i = 0; i < front_.rows; ++i) std::copy_n(block_.row(i), Width, front_.row(i));
     }
 
 private:
@@ -46,9 +46,10 @@ private:
 
     // A vector of each row of  Z(all, below) = -inv(L11') L(below, all)' Z(below, below).
     void invert_below(int first) const {
+        const Mask columns = L::first(below_ - first);  // denormals in what was left after them would take time
         Vec z[Width] = {};
         for (int i = 0; i < below_; ++i) {
-            const Vec known = L::load(front_.row(Width + i) + Width + first);
+            const Vec known = L::load(front_.row(Width + i) + Width + first, columns);
             unrolled<Width>([&](int c) { z[c] -= block_(Width + i, c) * known; });
         }
         unrolled<Width>([&](int later) {

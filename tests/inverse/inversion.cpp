@@ -82,7 +82,8 @@ TEST(Inverse, IsRightAfterEveryKindOfAnalysis) {
     };
     const Problem forest = marching_problem(40, 2, -3);
     const std::pair<Problem, Settings> cases[] = {
-        {grid(2, 300, 2), {{USER_PERM, 1}}},  // a chain
+        {grid(2, 300, 2), {{USER_PERM, 1}}},   // a chain
+        {grid(2, 3, 1000), {{USER_PERM, 1}}},  // more narrow supernodes in a chain than fronts have room
         {forest, {}},
         {from_rows(6, {{2, {0, 1}}, {{0, 1}, 2}}), {}},
         {from_rows(1, {{2, 1}, {1, 1}}), {}},
