@@ -114,6 +114,7 @@ struct Lanes {
         return [&]<int... I>(std::integer_sequence<int, I...>)->Vec { return Vec{from[places[I]]...}; }
         (EachReal());
     }
+    static void store(Vec v, V* to) { *reinterpret_cast<Vec*>(to) = v; }
     static void store(Vec v, V* to, Mask mask) { Named::store(&v, reinterpret_cast<Real*>(to), mask); }
 
     static Vec conjugated(Vec v) {

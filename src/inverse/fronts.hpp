@@ -71,17 +71,13 @@ private:
         if (!find_rows<Isa>(node, rows)) return false;
 
         for (int left = 0; left < to.cols; left += L::count) {
-            const auto take = [&](auto columns_of) {
-                for (int i = 0; i < to.rows; ++i)
-                    *reinterpret_cast<typename L::Vec*>(&to(i, left)) = columns_of(parent.row(rows[i]));
-            };
-            const int first = rows[left], last = std::min(left + L::count, to.cols) - 1;
-            if (rows[last] - first == last - left) {  // neighbours
-                take([&](const V* row) { return L::load(row + first); });
-            } else {
-                int64_t columns[L::count];
-                unrolled<L::count>([&](int k) { columns[k] = rows[left + k]; });
-                take([&](const V* row) { return L::collect(row, columns); });
+            const int last = std::min(left + L::count, to.cols) - 1;
+            const bool neighbours = rows[last] - rows[left] == last - left;
+            int64_t columns[L::count];
+            unrolled<L::count>([&](int k) { columns[k] = rows[left + k]; });
+            for (int i = 0; i < to.rows; ++i) {
+                const V* const row = parent.row(rows[i]);
+                L::store(neighbours ? L::load(row + columns[0]) : L::collect(row, columns), &to(i, left));
             }
         }
         return true;
@@ -98,7 +94,7 @@ private:
             const auto positions = L::load(&analysis_.row_lists[node.list + i]);
             typename L::Vec less{};
             for (const int position : parent.first(parent.size() - 1)) less -= position < positions;
-            *reinterpret_cast<typename L::Vec*>(rows) = less;
+            L::store(less, rows);
         }
         return true;
     }

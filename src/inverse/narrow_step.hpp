@@ -58,7 +58,7 @@ private:
                 if (k > c) z[c] -= block_(k, c) * z[k];
             });
             z[c] *= reciprocal_[c];
-            *reinterpret_cast<Vec*>(z_[c] + first) = z[c];
+            L::store(z[c], z_[c] + first);
         });
     }
 
@@ -69,7 +69,7 @@ private:
             const Vec l = L::load(block_.row(Width + i) + first, L::first(Width - first));
             unrolled<Width>([&](int r) { sum[r] += z_[r][i] * l; });
         }
-        unrolled<Width>([&](int r) { *reinterpret_cast<Vec*>(square_[r] + first) = sum[r]; });
+        unrolled<Width>([&](int r) { L::store(sum[r], square_[r] + first); });
     }
 
     // With the later columns known:  Z(i, c) = (W(i, c) - Z(i, after c) L(after c, c)) / L(c, c)  for i >= c.
