@@ -11,8 +11,7 @@
 namespace veldris {
 namespace {
 
-constexpr size_t samples = 2, most_rows = 6;  // right-hand sides, and rows that are found by solves
-static_assert(most_rows >= samples);          // they take the place of the solutions
+constexpr size_t samples = 2;  // random right-hand sides
 
 // Lower limits of errors refuse too many results that have three digits.
 struct Limits {
@@ -24,11 +23,10 @@ struct Limits {
 };
 
 Limits limits_of(const Factor& factor) {
-    return factor.kind == ValueKind::single ? Limits{5e-3, 1e-3, 1e-4, 40, most_rows}
-                                            : Limits{1e-3, 2e-3, 1e-5, 1e4, 4};
+    return factor.kind == ValueKind::single ? Limits{5e-3, 1e-3, 1e-4, 40, 6} : Limits{1e-3, 2e-3, 1e-5, 1e4, 4};
 }
 
-constexpr int forward_half = 1, backward_half = 2;  // stages of iparam(26); the second divides by D
+constexpr int backward_half = 2;  // of the stages of iparam(26); divides by D
 
 // That of a pivot of order 2 is about its smaller singular value.
 template <class V>
@@ -85,84 +83,78 @@ Array<double> pivot_sizes(const Factorized& system, int threads) {
 template <class Input>
 class Probe {
 public:
-    Probe(const Factorized& system, const Matrix& matrix, const Array<double>& pivots, int threads)
+    Probe(const Factorized& system, const Matrix& matrix, const Array<double>& pivots, size_t rows, int threads)
         : system_(system),
           matrix_(matrix),
           rows_{matrix.pattern.n, threads},
           n_(matrix.pattern.n),
           is_lu_(is_lu(system.factor.rule)),
-          memory_(((is_lu_ ? 3 : 2) * samples + most_rows) * n_ * sizeof(Input)),
+          witnesses_(std::min(n_, rows)),
+          memory_(((is_lu_ ? 4 : 3) * samples + witnesses_.size()) * n_ * sizeof(Input)),
           b_(memory_.as<Input>()),
-          beside_x_(b_ + (samples + most_rows) * n_),
-          x_(beside_x_ - samples * n_),
+          x_(b_ + samples * n_),
+          solved_(x_ + samples * n_),
+          beside_(solved_ + witnesses_.size() * n_),
           column_sizes_(n_),
           cancellation_(n_) {
         for_each_piece(threads, int64_t(samples * n_), rows_of_a_piece,
                        [&](int64_t begin, int64_t end) { fill_at_random(b_ + begin, end - begin, begin + 1); });
-        solve_all(b_, x_, samples, is_lu_, forward_half);
-        weigh_terms(pivots, is_lu_);
-        solve_all(x_, x_, 2 * samples, is_lu_, backward_half);
+        add_up_terms(pivots, is_lu_);
+        rows_.each([&](int64_t i) { cancellation_[i] = size_at(beside_, i); });
+        if (is_lu_) add_up_terms(pivots, false);
+        rows_.each([&](int64_t i) { cancellation_[i] *= size_at(beside_, i); });
+        choose_witnesses();  // the sizes of their columns are not known yet
+        Vectors{int64_t(samples * n_), threads}.each([&](int64_t i) { x_[i] = b_[i]; });
+        solve_all(x_, x_, samples + witnesses_.size(), is_lu_);
         rows_.each([&](int64_t i) {
             column_sizes_[i] = size_at(x_, i);
-            cancellation_[i] = size_at(beside_x_, i) / column_sizes_[i];
+            cancellation_[i] /= column_sizes_[i];
         });
-        if (is_lu_) {
-            weigh_terms(pivots, false);
-            solve_all(beside_x_, beside_x_, samples, false, backward_half);
-        }
-        rows_.each([&](int64_t i) { cancellation_[i] *= size_at(beside_x_, i); });
-        find_residual(is_lu_, beside_x_);
+        find_residual(is_lu_, beside_);
     }
 
+    // The rows that are solved for, and the solutions, one after the other.
+    const Array<int>& witnesses() const { return witnesses_; }
+    const Input* solved() const { return solved_; }
+
     // Then no more solves are needed: the same inverse that would turn the residuals into changes of x has turned b,
-    // which is as random and of size 1, into x.
+    // which is as random and of size 1, into x; and the rows solved for are about the worst.
     bool leaves_no_doubt(const Limits& limits) const {
-        constexpr double harmless_residual = 0.01;  // as a share of the error
+        constexpr double harmless_residual = 3e-4;  // as a share of the error: that of a tiny variance may be larger
+        constexpr double about = 10;
+        double most = limits.harmless_growth;
+        for (int row : witnesses_) most = std::max(most, about * cancellation_[row]);
         return std::ranges::all_of(std::views::iota(int64_t(0), rows_.length), [&](int64_t i) {
-            return cancellation_[i] <= limits.harmless_growth &&
-                   size_at(beside_x_, i) <= harmless_residual * limits.error;
+            return cancellation_[i] < most && size_at(beside_, i) <= harmless_residual * limits.error;
         });
     }
 
     double column_size(int i) const { return column_sizes_[i]; }
 
-    // Those whose terms cancel most, beside the size of their columns.
-    Array<int> choose_rows(size_t count) const {
-        const auto rank = [&](int i) { return std::isnan(cancellation_[i]) ? INFINITY : cancellation_[i]; };
-        Array<int> rows(n_);
-        std::iota(rows.begin(), rows.end(), 0);
-        const auto end = rows.begin() + std::min(rows.size(), count);
-        std::ranges::partial_sort(rows, end, std::greater(), rank);
-        return {rows.begin(), end};
-    }
-
-    // Refines the random solutions, and solves for these rows. They come one after the other.
-    const Input* refine_and_solve_for(const Array<int>& rows) {
+    // Refines the random solutions, and solves for the rows whose terms cancel most beside the size of their columns.
+    void refine() {
         if (is_lu_) {
-            Input* const residual = beside_x_ + samples * n_;
+            Input* const residual = beside_ + samples * n_;
             solve_all(b_, x_, samples, false);
             find_residual(false, residual);
             solve_all(residual, residual, samples, false);
         }
-        Input* const solved = beside_x_ - rows.size() * n_;
-        Vectors{int64_t(rows.size() * n_), rows_.threads}.each([&](int64_t i) { solved[i] = 0; });
-        for (size_t k = 0; k < rows.size(); ++k) solved[k * n_ + rows[k]] = 1;
-        solve_all(solved, solved, rows.size() + samples, is_lu_);
+        choose_witnesses();
+        solve_all(solved_, solved_, witnesses_.size() + samples, is_lu_);
         double change = 0;
         for (size_t k = 0; k < samples; ++k) change += modulus(rows_.dot(b_ + k * n_, other_changes() + k * n_));
         per_change_ = 1 / change;
-        return solved;
     }
 
     // The following need the refinement. Few samples may make an error look small.
-    double error_of_column(int i) const { return size_at(beside_x_, i); }
+    double error_of_column(int i) const { return size_at(beside_, i); }
 
     // The error of the inverse is mostly that of its largest term. If it is e = u v', refinement changes the solutions
     // by e b = u (v'b) and e'b = v (u'b), whose products by row, divided by b'e b, are the diagonal of e.
     double error_of_variance(int i) const {
         double products = 0;
         for (size_t k = 0; k < samples; ++k)
-            products += modulus(beside_x_[k * n_ + i]) * modulus(other_changes()[k * n_ + i]);
+            products += modulus(beside_[k * n_ + i]) * modulus(other_changes()[k * n_ + i]);
         return products * per_change_;
     }
 
@@ -176,7 +168,7 @@ private:
         MatrixProduct{matrix_, transposed, rows_.threads}.residual(b_, x_, residual, samples);
     }
 
-    const Input* other_changes() const { return is_lu_ ? beside_x_ + samples * n_ : beside_x_; }
+    const Input* other_changes() const { return is_lu_ ? beside_ + samples * n_ : beside_; }
 
     // Of all samples.
     double size_at(const Input* vectors, int64_t i) const {
@@ -185,13 +177,24 @@ private:
         return size;
     }
 
-    // The backward half makes of them the root of the sum of |w|^2 / |d| over the pivots. It divides by these, except
-    // that of L U transposed.
-    void weigh_terms(const Array<double>& pivots, bool transposed) {
+    void choose_witnesses() {
+        const auto rank = [&](int i) { return std::isnan(cancellation_[i]) ? INFINITY : cancellation_[i]; };
+        Array<int> all(n_);
+        std::iota(all.begin(), all.end(), 0);
+        std::ranges::partial_sort(all, all.begin() + witnesses_.size(), std::greater(), rank);
+        std::copy_n(all.begin(), witnesses_.size(), witnesses_.begin());
+        Vectors{int64_t(witnesses_.size() * n_), rows_.threads}.each([&](int64_t i) { solved_[i] = 0; });
+        for (size_t k = 0; k < witnesses_.size(); ++k) solved_[k * n_ + witnesses_[k]] = 1;
+    }
+
+    // The root of the sum of |w|^2 / |d| over the pivots. The backward half divides by these, except that of L U
+    // transposed.
+    void add_up_terms(const Array<double>& pivots, bool transposed) {
         rows_.each([&](int64_t i) {
             const double root = std::sqrt(pivots[i]), factor = transposed ? 1 / root : root;
-            for (size_t k = 0; k < samples; ++k) beside_x_[k * n_ + i] = b_[k * n_ + i] * factor;
+            for (size_t k = 0; k < samples; ++k) beside_[k * n_ + i] = b_[k * n_ + i] * factor;
         });
+        solve_all(beside_, beside_, samples, transposed, backward_half);
     }
 
     const Factorized& system_;
@@ -200,8 +203,9 @@ private:
     const size_t n_;
     const bool is_lu_;
     SolveContext context_;
+    Array<int> witnesses_;
     Buffer memory_;
-    Input *const b_, *const beside_x_, *const x_;  // one solve takes x and what follows it
+    Input *const b_, *const x_, *const solved_, *const beside_;  // one solve takes neighbours
     Array<double> column_sizes_, cancellation_;
     double per_change_ = 0;
 };
@@ -220,11 +224,12 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
     const Array<double> pivots = pivot_sizes(system, threads);
     const Limits limits = limits_of(system.factor);
     if (has_harmless_pivots<Input>(system, matrix, pivots, limits.harmless_growth, threads)) return;
-    Probe<Input> probe(system, matrix, pivots, threads);
-    if (probe.leaves_no_doubt(limits)) return;
+    Probe<Input> probe(system, matrix, pivots, limits.rows, threads);
+    const bool is_doubtful = !probe.leaves_no_doubt(limits);
+    if (is_doubtful) probe.refine();
 
-    const Array<int> rows = probe.choose_rows(limits.rows);
-    const Input* const solved = probe.refine_and_solve_for(rows);
+    const Array<int>& rows = probe.witnesses();
+    const Input* const solved = probe.solved();
     Array<int> number(pattern.n, -1);
     for (size_t k = 0; k < rows.size(); ++k) number[rows[k]] = int(k);
 
@@ -247,10 +252,10 @@ void InverseTrial::prepare(const Factorized& system, const Pattern& pattern, int
         if (pattern.find(i, i) < 0) return is_wrong ? INFINITY : 0;
         return std::max(is_wrong ? column_error / limits.error : 0, variance_error / limits.variance_error);
     };
-    least_variances_.resize(pattern.n);
+    if (is_doubtful) least_variances_.resize(pattern.n);
     Vectors{pattern.n, threads}.each([&](int64_t row) {
         const int i = int(row);
-        least_variances_[i] = least_variance(i);
+        if (is_doubtful) least_variances_[i] = least_variance(i);
         for (int k = pattern.begin(i); k < pattern.end(i); ++k) {
             const int j = pattern.column(k);
             compare(k, i, j, is_hermitian(matrix.type));

@@ -8,7 +8,8 @@
 //                  pivots, cancel most. Their moduli add up to the variance of a solve's backward half, if each of its
 //                  right-hand sides has the variance 1 / |d|.
 //
-// Where no terms cancel and the residuals of the random solutions are tiny, neither needs a further solve.
+// The factor needs no refinement if the residuals of the random solutions are tiny. Then the first choice of rows will
+// do too, which is made by the terms alone, unless they cancel far more in others.
 //
 // A factor keeps its matrix only if its pivots lie far apart. There is no trial without it, or if nothing but the units
 // of the matrix has spread the pivots.
