@@ -29,7 +29,8 @@ int smat_reordering_identity(const smat* A, perm* p); /* returns 1 */
 
 /* ---- By the structure, of the entries as they are stored ---- */
 
-/* An independent set, taken greedily from variable 0 on, comes first. Returns how many variables lie OUTSIDE it. */
+/* An independent set, taken greedily from variable 0 on, comes first. No row of it has an entry in a later one; nor the
+ * reverse, if the pattern is symmetric. Returns how many variables lie OUTSIDE it. */
 uint32_t smat_reordering_indset_greedy(const smat* A, perm* p);
 /* Blocks of up to bs variables come first: a variable, its free neighbours, and theirs. No row of a block has an entry
  * in a later one. Returns how many variables lie INSIDE the blocks. */
