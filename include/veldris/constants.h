@@ -237,7 +237,8 @@ enum {
 
     /* Steps of iterative refinement that the solve took. */
     VELDRIS_IPARAM_REFINEMENT_STEPS = 7 - 1,
-    /* Perturbed pivots. Also read by phase 33: a positive number asks for refinement. */
+    /* Perturbed pivots. Also read by phase 33: a positive number asks for refinement and stays, even that of another
+     * matrix_number. */
     VELDRIS_IPARAM_PERTURBED_PIVOTS = 14 - 1,
     /* Kilobytes: the peak of the analysis; what it keeps; what factorization and solve add. The last is an estimate
      * after the analysis, and stays one if iparam(9) is negative. Then it is what the calls for this matrix_number have
