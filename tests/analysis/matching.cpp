@@ -119,6 +119,18 @@ TEST(Matching, AScalingThatRunsAwayIsNotUsed) {
     }
 }
 
+// Without it, a pivot of 1e-12 would be replaced, and only the sum of the first two unknowns be right.
+TEST(Matching, AScalingThatSmallUnitsNeedIsKept) {
+    for (const double unit : {1., 1e-20}) {  // the latter wants a factor beyond the limit of 1e25
+        Solver solver(from_rows(-2, {{1e-12, 0, 1}, {0, 1e-12 * unit * unit, unit}, {1, unit, 0}}));
+        solver.iparam(SCALING) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
+        const auto solution = solver.solve(13, {1e-12, 2e-12 * unit, 3});
+        EXPECT_EQ(solution.error, 0);
+        EXPECT_NEAR(solution.x[0], 1, 1e-14);
+        EXPECT_NEAR(solution.x[1] * unit, 2, 1e-14);
+    }
+}
+
 TEST(Matching, AnUnknownKindFailsForRealTypesOnly) {
     for (const auto& [type, error] : {std::pair{-2, -6}, {11, -6}, {13, 0}, {6, 0}, {2, 0}}) {
         Solver solver(grid(type, 4, 4));
