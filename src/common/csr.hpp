@@ -74,8 +74,13 @@ struct Csr {
     }
 };
 
+// What has to hold of a caller's record before its rows are read. Records that ask for something specialise it.
+template <class Record>
+void require_readable(const Record&) {}
+
 template <class V, class Record>
 Csr<V> view(const Record& a) {
+    require_readable(a);
     return {a.m,       a.n, reinterpret_cast<Index*>(a.ia), reinterpret_cast<Index*>(a.ja), reinterpret_cast<V*>(a.a),
             a.sym != 0};
 }

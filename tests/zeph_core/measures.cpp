@@ -117,6 +117,8 @@ TEST(Checks, NameEachFault) {
         {smat_check_ja, from_arrays(4, {0, 1, 3}, {4, 3, 1}), 0,
          "ERROR: ja[0] out of bounds: 4 (>= 4)\nERROR: ja[1] (3) >= ja[2] (1) in row 1\n"
          "ERROR: Matrix has 1 out-of-bounds elements.\nERROR: Matrix has 1 elements in wrong order.\n"},
+        {smat_check_ja, from_arrays(2, {1, 2, 3}, {2, 2}), 0,
+         "ERROR: ja[1] out of bounds: 2 (>= 2)\nERROR: Matrix has 1 out-of-bounds elements.\n"},
         {smat_is_consistent, from_arrays(2, {0, 1000000, 2}, {0, 1}, {1, 1}, SMAT_SYMMETRIC), 0,
          "WARNING: ia[2] (2) <= ia[1] (1000000)\nWARNING: Matrix has 1 non-increasing rows.\n"
          "ERROR: Matrix has 1 missing diagonal elements (first: 1).\n"},

@@ -141,8 +141,12 @@ TEST(Ending, ABrokenContractNamesItsCondition) {
     const Own symmetric = matrix({{0, 1}, {1, 0}}, SMAT_SYMMETRIC), wide = matrix({{1, 2, 3}, {4, 5, 6}});
     const Own two = vector_of({1, 2}), three = vector_of({1, 2, 3});
     const uint32_t outside[] = {0};
+    const Own from_one = matrix({{1, 2}, {3, 0}});
+    smat_to_fortran_indexing(from_one);
     const Written cases[] = {
         {[&] { smat_to_c_indexing(wide); }, "mat->ia[0] == 1"},
+        {[&] { smat_vecmul_trans(nullptr, from_one, two); }, "A->ia[0] == 0"},
+        {[&] { smat_1_norm(from_one); }, "A->ia[0] == 0"},
         {[&] { smat_new_nnz(1, 1, 1, 4); }, "type == 0 || type == 1 || type == 2 || type == 3"},
         {[&] { smat_gemv(wide, two, two, 1, 0); }, "A->n == x->n"},
         {[&] {

@@ -58,6 +58,12 @@ TEST(Product, EveryFormWithAVectorAgreesWithTheDenseOne) {
     });
 }
 
+// It is not taken for a matrix that counts from 1.
+TEST(Product, OfAWindowThatStartsAtEntryOne) {
+    const Own rows = from_arrays(2, {1, 3, 3, 4}, {2, 0, 1, 1}, {9, 3, 4, 5});
+    EXPECT_EQ(times(rows, {1, 10}), (Values{43, 0, 50}));
+}
+
 TEST(Product, OperatorHeadersHoldTheExportedProducts) {
     const Own a = smat_ident(2);
     const Own b = bmat_new_from_smat(a, 2);

@@ -105,6 +105,11 @@ smat* wrap(NewCsr arrays, Index* ia, Index* ja, double* values, int base) {
 
 }  // namespace
 
+// Only columns that count from 1 reach n.
+void require_columns_from_zero(const smat& a) {
+    for (Index k = 1; k + 1 < a.ia[a.m]; ++k) here.require(a.ja[k] != a.n, "A->ia[0] == 0", "view");
+}
+
 Owned<smat> as_smat(NewCsr arrays) {
     Owned<smat> a = new_record<smat>();
     renew(*a, std::move(arrays));

@@ -7,13 +7,17 @@ namespace {
 
 constexpr const Source& here = smat_source;
 
-ColumnFindings inspect(const smat& a) { return inspect_columns(pattern(a), a.nnz); }
+// A view of the smat itself would refuse indices that count from 1, where a check tells what is wrong.
+CsrArrays arrays(const smat& a) { return {a.m, a.n, a.nnz, a.sym, a.is_complex, a.ia, a.ja, a.a}; }
+Csr<NoValue> stored_pattern(const smat& a) { return pattern(arrays(a)); }
+
+ColumnFindings inspect(const smat& a) { return inspect_columns(stored_pattern(a), a.nnz); }
 
 // f(i, j, value) for the entries that both the row starts and nnz admit.
 template <class F>
 void for_each_admitted(const smat& matrix, F f) {
     if (!matrix.a) return;
-    visit(matrix, [&](auto a) {
+    visit(arrays(matrix), [&](auto a) {
         for (Index i = 0; i < a.rows; ++i)
             for (Index k = a.starts[i]; k < std::min(a.starts[i + 1], matrix.nnz); ++k) f(i, a.columns[k], a.values[k]);
     });
@@ -21,7 +25,7 @@ void for_each_admitted(const smat& matrix, F f) {
 
 bool check_starts(const smat& a) {
     if (a.ia[0] != 0) log_error("ia[0] != 0");
-    const Finding flat = rows_without_entries(pattern(a));
+    const Finding flat = rows_without_entries(stored_pattern(a));
     if (flat) {
         log_warning("ia[%d] (%d) <= ia[%d] (%d)", flat.row + 1, a.ia[flat.row + 1], flat.row, a.ia[flat.row]);
         log_warning("Matrix has %d non-increasing rows.", flat.count);
@@ -31,7 +35,7 @@ bool check_starts(const smat& a) {
 }
 
 bool check_columns(const smat& a, const ColumnFindings& found) {
-    return report_columns(pattern(a), found, [](Csr<NoValue> entries, Index i, Index k) {
+    return report_columns(stored_pattern(a), found, [](Csr<NoValue> entries, Index i, Index k) {
         log_error("ja[%d] (%d) >= ja[%d] (%d) in row %d", k, entries.columns[k], k + 1, entries.columns[k + 1], i);
     });
 }
@@ -87,7 +91,7 @@ bool is_consistent(const smat& a) {
     const ColumnFindings found = inspect(a);
     bool sound = check_pattern(a, found);
     if (a.sym) {
-        sound &= report_lower_part(pattern(a), found);
+        sound &= report_lower_part(stored_pattern(a), found);
         sound &= check_diagonal(a, found.missing_diagonal);
     }
     return sound;
@@ -127,7 +131,7 @@ using namespace veldris::zeph;
 int smat_check_ia(const smat* A) { return check_starts(*A); }
 int smat_check_ja(const smat* A) { return check_columns(*A, inspect(*A)); }
 int smat_check_diagonal(const smat* A) { return check_diagonal(*A, inspect(*A).missing_diagonal); }
-int smat_check_structural_symmetry(const smat* A) { return report_lower_part(pattern(*A), inspect(*A)); }
+int smat_check_structural_symmetry(const smat* A) { return report_lower_part(stored_pattern(*A), inspect(*A)); }
 int smat_is_consistent(const smat* A) { return is_consistent(*A); }
 
 int smat_is_mps_consistent(const smat* A) { return is_mps_consistent(*A); }

@@ -157,7 +157,7 @@ smat* smat_copy_permute_rows(const smat* A, const perm* p) { return permuted_row
 void smat_permute_columns(smat* A, const perm* p) {
     here.require(A->n == p->n, "A->n == col_perm->n");
     here.debug("Permuting columns ...\n");
-    for (Index& j : std::span(A->ja, A->ia[A->m])) j = p->p[j];
+    for (Index& j : std::span(pattern(*A).columns, A->ia[A->m])) j = p->p[j];
     sort_all_rows(*A);
 }
 
