@@ -178,6 +178,13 @@ TEST(Stopping, ASolutionIsNotReportedAsAFailure) {
     }
 }
 
+// BiCGSTAB measures half a step, and only the other half meets the tolerance.
+TEST(Stopping, WhatIsReportedAsSolvedIsAlsoTheBestIterate) {
+    const Outcome out = solve("BICGSTAB", matrix({{2, 1}, {1, 2}}), {1, 0}, {.maxiter = 1, .eps = 0.3});
+    EXPECT_LT(out.relres, 0.3);
+    EXPECT_EQ(out.best, out.x);
+}
+
 // The first component of inv(M) r is small from the start, and is all that is left of r.
 TEST(Stopping, AReductionInTheNormOfTheMethodIsNotEnough) {
     const Own a = matrix({{1, 0}, {0, 1}}), m = matrix({{1, 0}, {0, 1e-8}});
