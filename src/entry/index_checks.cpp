@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "common/memory.hpp"
+#include "common/process_lock.hpp"
 #include "common/scalar.hpp"
 #include "common/simd.hpp"
 #include "common/threads.hpp"
@@ -118,8 +119,7 @@ struct Values {
 
 int remember(const Complaint& complaint) {
     if (!complaint) return 0;
-    static std::mutex lock;
-    const std::lock_guard guard(lock);
+    const ProcessLock<Complaint> lock;
     std::snprintf(GLOBALerrmsg, sizeof GLOBALerrmsg, "%s", complaint.text().data());
     return complaint.code;
 }

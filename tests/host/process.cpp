@@ -3,17 +3,31 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cfenv>
 #include <clocale>
 #include <filesystem>
 #include <fstream>
+#include <semaphore>
 #include <sstream>
+#include <thread>
 
 #include "entry/caller.hpp"
 
 // This program plays a host that has loaded the serial OpenBLAS, in which several threads must not multiply.
 extern "C" int openblas_get_parallel() { return 0; }
 extern "C" void dgemm_() { std::abort(); }
+
+// METIS draws its random numbers here, so that a test can stop it on its way.
+std::atomic<bool> stop_in_metis{false};
+std::binary_semaphore stopped_in_metis{0}, leave_metis{0};
+extern "C" int rand() {
+    if (stop_in_metis.exchange(false)) {
+        stopped_in_metis.release();
+        leave_metis.acquire();
+    }
+    return int(random());
+}
 
 namespace {
 
@@ -73,6 +87,28 @@ TEST(Host, MayForkBetweenParallelCalls) {
         waitpid(child, &status, 0);
         EXPECT_EQ(status, 0);
     }
+}
+
+TEST(Host, MayForkWhileAnotherThreadOrdersWithMetis) {
+    if (thread_sanitizer) GTEST_SKIP() << "the thread sanitizer allows no threads in the child of a fork";
+    const auto order = [] {
+        Solver solver(grid(2, 20, 20));
+        solver.set({{PARALLEL_ORDERING, 0}, {METIS_OPTIONS, 1}});
+        return solver.call(11);
+    };
+    stop_in_metis = true;
+    std::thread other([&] { EXPECT_EQ(order(), 0); });
+    stopped_in_metis.acquire();
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        _exit(order() == 0 ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    leave_metis.release();
+    other.join();
 }
 
 TEST(Host, MayLimitItsAddressSpace) {

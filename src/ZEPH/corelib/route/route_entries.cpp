@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "ZEPH/corelib/route/route.hpp"
+#include "common/process_lock.hpp"
 #include "common/records.hpp"
 
 using namespace veldris;
@@ -36,8 +37,7 @@ void put(T* place, T value) {
 }  // namespace
 
 void veldris::zeph::publish(const zeph_pars& pars, const RouteOutcome& outcome) {
-    static std::mutex lock;
-    const std::lock_guard guard(lock);
+    const ProcessLock<RouteOutcome> lock;
     zephPars = pars;
     if (outcome.solve) fill_info(zephInfo, *outcome.solve);
 }
