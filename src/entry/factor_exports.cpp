@@ -3,6 +3,7 @@
 #include <cinttypes>
 #include <numeric>
 
+#include "common/arithmetic.hpp"
 #include "common/stop.hpp"
 #include "entry/entry.hpp"
 #include "entry/print.hpp"
@@ -64,6 +65,7 @@ void get_schur_body(void* handle, const int* matrix_number, void* values, int* r
 int add_schur_body(const int* first_row, const int* first_column, const int* last_row, const int* last_column,
                    const void* alpha, const void* beta, void* block, const int* leading_dimension, void* handle,
                    const int* matrix_number) {
+    const NoTraps quiet;
     if (!all_given(first_row, first_column, last_row, last_column, alpha, beta, block, leading_dimension,
                    matrix_number))
         return VELDRIS_ERROR_INPUT;

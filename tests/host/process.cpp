@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "entry/caller.hpp"
+#include "zeph_system.hpp"
 
 // This program plays a host that has loaded the serial OpenBLAS, in which several threads must not multiply.
 extern "C" int openblas_get_parallel() { return 0; }
@@ -155,6 +156,25 @@ testing::AssertionResult overflows_without_a_signal(const Problem& problem, doub
     return testing::AssertionResult(error == 0 && flags == 0) << "error " << error << ", flags " << flags;
 }
 
+testing::AssertionResult iterates_without_a_signal(double unit) {
+    Problem problem = grid(2, 8, 7);
+    for (double& value : problem.a) value *= unit;
+    const ZephSystem system(problem);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
+    for (const char* kind : {"AMG", "DIAG", "ILDLT_SP", "SPAIONE"}) {
+        const Own p = precon_new_by_name(kind);
+        if (precon_setup(p, system.a())) precon_solve(system.x(), p, system.b());
+    }
+    for (const char* method : {"BICGSTAB", "GMRESDR", "MINRES", "PCG", "QMR", "SQMR", "SYMMLQ"}) {
+        const Own s = solver_new(method);
+        vec_clear(system.x());
+        solver_solve(s, system.a(), system.x(), system.b());
+    }
+    const int flags = std::fetestexcept(FE_ALL_EXCEPT & ~FE_INEXACT);
+    return testing::AssertionResult(flags == 0) << "flags " << flags;
+}
+
 testing::AssertionResult keeps_decimal_points(const char* locale) {
     setenv("LOCPATH", std::filesystem::current_path().c_str(), true);
     if (!std::setlocale(LC_NUMERIC, locale)) return testing::AssertionFailure() << "no such locale";
@@ -176,6 +196,7 @@ TEST(Host, MayHaveArmedFloatingPointTraps) {
         EXPECT_EXIT(leave(overflows_without_a_signal(grid(6, 20, 20, 20), 1e200, route, 12)), ExitedWithCode(0), "");
     EXPECT_EXIT(leave(overflows_without_a_signal(from_rows(2, {{1}}), 1e-310, VELDRIS_DIRECT, -22)), ExitedWithCode(0),
                 "");
+    for (double unit : {1., 1e200, 1e-310}) EXPECT_EXIT(leave(iterates_without_a_signal(unit)), ExitedWithCode(0), "");
 }
 
 TEST(Host, MayHaveADecimalComma) {

@@ -2,6 +2,7 @@
 // common/csr_algorithms.hpp; these shells differ from the iterative library's in that a lack of memory is a result.
 #pragma once
 
+#include "common/arithmetic.hpp"
 #include "common/csr_algorithms.hpp"
 #include "common/failure.hpp"
 #include "common/matrix.hpp"
@@ -37,6 +38,7 @@ ZEPHVELD_smat* matrix_or_null(Make make) {
 // Whether there was enough memory for body(). A count beyond 32 bits is a lack of it to the caller.
 template <class Body>
 bool completes(Body body) {
+    const NoTraps quiet;  // values that are not finite count as absent
     try {
         return unless_out_of_memory([&] {
             body();

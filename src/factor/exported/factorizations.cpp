@@ -4,6 +4,7 @@
 #include <limits>
 #include <numeric>
 
+#include "common/arithmetic.hpp"
 #include "common/threads.hpp"
 #include "factor/exported/arguments.hpp"
 #include "factor/pivot_block.hpp"
@@ -85,6 +86,7 @@ private:
         if (first && *first == 0 && !std::ranges::all_of(values, [](V v) { return is_finite(v); })) *first = k + 1;
     }
 
+    const NoTraps quiet_;  // a pivot that is not finite is told by first_failure
     const Results results_;
     const PivotFloor floor_;
 };
@@ -196,6 +198,8 @@ struct CholeskyRecorder {
     bool accept(int, const PivotPair<double>&) { return false; }
     void exchange_rows(int, int) {}
     double replacement(int, double) { return 0; }
+
+    const NoTraps quiet{};
 };
 
 // In the square from (k, k) on. Of equal entries the one in the last row, and there in the last column.

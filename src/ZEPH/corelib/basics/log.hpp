@@ -9,6 +9,7 @@
 #include <chrono>
 #include <optional>
 
+#include "common/arithmetic.hpp"
 #include "common/owned.hpp"
 #include "zeph/report.h"
 
@@ -65,6 +66,7 @@ struct Refusal {
 // result of setup().
 template <class Setup>
 int unless_refused(Setup setup) {
+    const NoTraps quiet;  // what is not finite is refused
     try {
         return setup();
     } catch (const Refusal&) {
@@ -75,6 +77,7 @@ int unless_refused(Setup setup) {
 // This one is for functions without a result: the condition counts as a contract that the caller broke.
 template <class Body>
 void as_contract(const Source& source, Body body, const char* function = __builtin_FUNCTION()) {
+    const NoTraps quiet;
     try {
         body();
     } catch (const Refusal& refusal) {

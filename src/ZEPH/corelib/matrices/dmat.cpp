@@ -141,6 +141,7 @@ void solve_transposed(dmat& factors, vec& x) {
 }
 
 int symmetric_eigenvalues(dmat& a, double* eigenvalues, dmat& vectors_by_rows) {
+    const NoTraps quiet;  // LAPACK divides by zero, to find out whether it may
     const size_t n = at_least_one(a.m);
     Scratch<double> work(26 * n);
     Scratch<int> support(2 * n), integers(10 * n);

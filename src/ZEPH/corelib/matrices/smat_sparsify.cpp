@@ -41,6 +41,7 @@ void zeph::sparsify(smat& a, double tau, bool compensate) {
 void smat_sparsify_thresh_diag(smat* A, int compensate, double tau) { sparsify(*A, tau, compensate); }
 
 void smat_sparsify_compens_sym(smat* A, const vec* target, double tau) {
+    const NoTraps quiet;  // for zeros in the target
     here.require(A->sym, "A->sym");
     here.require(target->n >= A->m, "compens_target->n >= A->m");
     here.require(target->is_complex == A->is_complex, "compens_target->is_complex == A->is_complex");

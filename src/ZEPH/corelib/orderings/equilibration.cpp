@@ -78,6 +78,7 @@ void find_symmetric_duals(const smat& logs, vec& u) {
 double factor_from_dual(double dual) { return std::clamp(std::exp(-dual), DBL_MIN, DBL_MAX); }
 
 Owned<vec> equilibrate(const smat& a) {
+    const NoTraps quiet;  // for the logarithms of zeros
     here.require_square(a);
     warn_of_general_storage(a);
     log_statistics("Equilibration of symmetric matrix.");

@@ -104,6 +104,7 @@ int IterativeZephScalar(int, zeph_pars* pars, int n, int is_complex, int mtype, 
                         const int32_t* expected_negative, int32_t* perturbed_pivots, int32_t* positive,
                         int32_t* negative, double* log_determinant, int32_t* factor_entries, double* relative_residual,
                         int32_t* iterations) {
+    const NoTraps quiet;
     KeptPreconditioner& kept = preconditioner_of_the_process();
     kept.follow(zeph_kept_precon);
     RouteOutcome outcome;

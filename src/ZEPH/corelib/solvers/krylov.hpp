@@ -30,6 +30,8 @@ void log_start(const vec& x, const vec& r);
 
 // One solve, from the check of its arguments to the results.
 class Run {
+    const NoTraps quiet_;  // values that overflow end the run, not the process
+
 public:
     enum class Data { real, real_or_complex };
     Run(const Source& source, const Task& task, Data data = Data::real, const char* function = __builtin_FUNCTION());

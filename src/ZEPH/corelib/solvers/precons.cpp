@@ -67,6 +67,7 @@ void apply_afresh(Apply apply, vec& out, precon* p, const vec& in) {
 
 // The body of the exported applications, which leave the kind the old content of dst unless that is b.
 vec* apply_for_caller(Apply apply, vec* dst, precon* p, const vec& b) {
+    const NoTraps quiet;
     dst = given_or_new(dst, b.n, b.is_complex);
     if (dst->v != b.v) return apply(dst, p, &b);
     apply_afresh(apply, *dst, p, *copy(b));

@@ -248,6 +248,7 @@ void print_heading(const linop& op, bool transposed, const LsqrOptions& options,
 
 void least_squares(const linop& op, bool transposed, vec& x, const vec& b, const LsqrOptions& options,
                    LsqrResults& results, LsqrWorkspace& workspace) {
+    const NoTraps quiet;
     here.require(!x.is_complex && !b.is_complex, "b->is_complex == 0");
     if (options.printing) print_heading(op, transposed, options, results.var);
     Scratch<double>& work = workspace.values;

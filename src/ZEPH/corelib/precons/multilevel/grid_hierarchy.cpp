@@ -241,6 +241,7 @@ double GridHierarchy::cycle_with_norm(int l, vec& x, const vec& b) {
 }
 
 int GridHierarchy::iterate(const char* name, vec& x, const vec& b, int maxiter, double eps) {
+    const NoTraps quiet;
     require_vectors(*this, 0, x, b);
     const double b_norm = norm(b), reference = b_norm == 0 ? 1 : b_norm;
     const Owned<vec> r = new_vec(b.n);
