@@ -22,7 +22,7 @@ extern "C" void dgemm_() { std::abort(); }
 // METIS draws its random numbers here, so that a test can stop it on its way.
 std::atomic<bool> stop_in_metis{false};
 std::binary_semaphore stopped_in_metis{0}, leave_metis{0};
-extern "C" int rand() {
+extern "C" int rand() noexcept {
     if (stop_in_metis.exchange(false)) {
         stopped_in_metis.release();
         leave_metis.acquire();
