@@ -142,23 +142,50 @@ TEST(AllKinds, SolveUnusualMatrices) {
         }
 }
 
-// Each island shrinks to one point, on which the matrix is zero but for rounding errors.
-TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
+// Squares without boundary condition that are not coupled to each other.
+harness::Problem islands(std::initializer_list<int> sides) {
     const auto uneven = [](int x, int y, bool) { return 1 + std::sin(x + 3. * y) / 2; };
     std::vector<harness::Entry> entries;
     int order = 0;
-    for (const int side : {50, 2, 3, 4, 6}) {
+    for (const int side : sides) {
         for (const harness::Entry& e : harness::entries_of(diffusion(side, uneven, false)))
             entries.push_back({order + e.row, order + e.column, e.value});
         order += side * side;
     }
-    const Own a = as_smat(harness::from_entries(2, order, entries));
-    const Values b = times(a, random_values(order));
+    return harness::from_entries(2, order, entries);
+}
+
+// Each island shrinks to one point, on which the matrix is zero but for rounding errors.
+TEST(Multigrid, SolvesIslandsWithoutBoundaryCondition) {
+    const Own a = as_smat(islands({50, 2, 3, 4, 6}));
+    const Values b = times(a, random_values(a->m));
     for (const Own<precon>& p : deep_kinds()) {
         ASSERT_EQ(set_up(p, a), 1) << p->name;
         for (const char* method : {"PCG", "GMRES", "SQMR"})
             EXPECT_LT(solve(method, a, b, {.p = p}).true_relres, 1e-6) << p->name << ", " << method;
     }
+}
+
+// The first has a single level. On the last level of the others, each island has a null vector.
+TEST(Multigrid, MinresTakesSmaggrOnSingularMatrices) {
+    const Own p = deep_smaggr();
+    for (const harness::Problem& problem : {islands({8}), islands({16, 16}), islands({9, 14, 12, 7, 10, 8, 13})})
+        for (const Own<smat>& a : {as_smat(problem), in_full(problem)}) {
+            ASSERT_EQ(set_up(p, a), 1);
+            EXPECT_LT(solve("MINRES", a, times(a, random_values(a->m)), {.p = p}).true_relres, 1e-6)
+                << "order " << a->m << ", sym " << a->sym;
+        }
+}
+
+// Next to nothing holds the first of two squares, and very large diagonal entries the second.
+TEST(Multigrid, ANearlySingularMatrixKeepsItsSolution) {
+    constexpr int order = 1600;
+    harness::Problem problem = islands({40, 40});
+    for (int i = 0; i < order + 40; ++i) problem.a[problem.ia[i] - 1] += i < order ? 1e-11 : 1e12;
+    const Own a = as_smat(problem);
+    const Own p = deep_aml(0);
+    ASSERT_EQ(set_up(p, a), 1);
+    EXPECT_LT(solve("BICGSTAB", a, Values(a->m, 1), {.p = p, .maxiter = 50, .eps = 1e-3}).true_relres, 1e-3);
 }
 
 TEST(Multigrid, AmgAddsNoNullVectorOnLevelsOfAFewPoints) {
