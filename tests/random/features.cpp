@@ -119,6 +119,7 @@ private:
         }
         solver_.iparam(THREADS) = dice_.among({1, 3, 8});
         solver_.iparam(CHANGED_VALUES) = !dice_.one_in(3);
+        if ((p.type == -2 || p.type == 11) && dice_.one_in(3)) solver_.iparam(PIVOTING) = 2;  // scale anew from now on
         ASSERT_EQ(solver_.call(22), 0);
         std::fill(p.ja.begin() + p.entries(), p.ja.end(), 0);
         EXPECT_EQ(solver_.iparam(PERTURBED_PIVOTS), 0);
