@@ -131,6 +131,17 @@ TEST(Matching, AScalingThatSmallUnitsNeedIsKept) {
     }
 }
 
+// The factors are 1e24 apart, and the entries 1e12. Unscaled, the last row alone, 1e-12 x = 1e-12, gave x = 3e-8.
+TEST(Matching, AScalingWhoseFactorsGrowInTwoStepsIsKept) {
+    Solver solver(from_rows(-2, {{1e-12, 1, 0}, {1, 0, 1e-12}, {0, 1e-12, 0}}));
+    solver.iparam(SCALING) = solver.iparam(MATCHING) = solver.iparam(PIVOTING) = 1;
+    const auto solution = solver.solve(13, {2, 2e12, 1e-12});
+    EXPECT_EQ(solution.error, 0);
+    EXPECT_NEAR(solution.x[0] / 1e12, 1, 1e-14);
+    EXPECT_NEAR(solution.x[1], 1, 1e-14);
+    EXPECT_NEAR(solution.x[2] / 1e24, 1, 1e-14);
+}
+
 TEST(Matching, AnUnknownKindFailsForRealTypesOnly) {
     for (const auto& [type, error] : {std::pair{-2, -6}, {11, -6}, {13, 0}, {6, 0}, {2, 0}}) {
         Solver solver(grid(type, 4, 4));
