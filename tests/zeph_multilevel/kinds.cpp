@@ -188,6 +188,22 @@ TEST(Multigrid, ANearlySingularMatrixKeepsItsSolution) {
     EXPECT_LT(solve("BICGSTAB", a, Values(a->m, 1), {.p = p, .maxiter = 50, .eps = 1e-3}).true_relres, 1e-3);
 }
 
+// Next to nothing holds the second of two squares, and nothing the first, whose entries are large. All kinds but AML
+// have a single level.
+TEST(Multigrid, ASingularPartDoesNotHideARegularOne) {
+    constexpr int order = 64;
+    harness::Problem problem = islands({8, 8});
+    for (int k = 0; k < problem.ia[order] - 1; ++k) problem.a[k] *= 1e8;
+    problem.a[problem.ia[order] - 1] += 1e-9;
+    const Own a = as_smat(problem);
+    Values b = times(a, random_values(a->m));
+    std::fill(b.begin() + order, b.end(), 1e8);
+    for (const Own<precon>& p : deep_kinds()) {
+        ASSERT_EQ(set_up(p, a), 1);
+        EXPECT_LT(solve("BICGSTAB", a, b, {.p = p, .maxiter = 50, .eps = 1e-3}).true_relres, 1e-3) << p->name;
+    }
+}
+
 TEST(Multigrid, AmgAddsNoNullVectorOnLevelsOfAFewPoints) {
     const Table a{{1, -1, 0, 0, 0, 0, 0},   {-1, 5, -2, 0, 0, 0, -2}, {-2, -2, 8, -2, 0, -2, 0},
                   {0, -1, -2, 4, -1, 0, 0}, {0, 0, 0, -1, 3, -2, 0},  {0, 0, -2, -2, -1, 6, -1},

@@ -70,7 +70,15 @@ Owned<vec> null_vector(const smat& a, SubSolver& solver, bool left, double toler
         scale(*w, 1 / norm(*w));
     }
     apply();
-    return norm(*image) <= tolerance * norm(*product_of_magnitudes(a, *w, left)) ? std::move(w) : nullptr;
+    if (!(norm(*image) <= tolerance * norm(*product_of_magnitudes(a, *w, left)))) return nullptr;
+
+    // A singular part with large entries must not hide that another part is regular.
+    const Owned<vec> ones = new_vec(a.m);
+    fill(*ones, 1);
+    const Owned<vec> row_sums = product_of_magnitudes(a, *ones, left);
+    for (Index i = 0; i < a.m; ++i)
+        if (row_sums->v[i] > 0) image->v[i] /= row_sums->v[i];
+    return norm(*image) <= tolerance ? std::move(w) : nullptr;
 }
 
 Owned<smat> with_identity(const smat& weights, Index order, Index top, Index left) {
