@@ -229,6 +229,8 @@ TEST(Stopping, TheHookReplacesTheCriterion) {
 
     hook_stops_at = -1;
     EXPECT_EQ(solve("BICGSTAB", matrix({{1, 0}, {0, 1}}), {1, 2}).x, (Values{1, 2}));
+    const Outcome past = solve("BICGSTAB", Grid{.side = 20, .shift = 1.7}.matrix(), b, {.maxiter = 15, .eps = 0.9});
+    EXPECT_LT(past.best_relres, 0.6 * past.true_relres);
 
     const int n = 1, iteration = hook_stops_at = 3;
     double value = 2;

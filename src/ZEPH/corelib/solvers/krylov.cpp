@@ -212,7 +212,8 @@ bool Run::settle(bool claimed) {
 Result Run::finish(int64_t steps, bool converged) {
     const int count = int(std::min<int64_t>(steps, INT_MAX));
     converged = settle(converged);
-    const bool solved = converged || *final_truth_ <= goal();  // BiCGSTAB may get there after its last test
+    // BiCGSTAB may get there after its last test. A hook lets it go on past the tolerance, and x may be worse again.
+    const bool solved = converged || *final_truth_ <= std::min(goal(), best_relres_);
     if (task.x_best && (solved || best_relres_ == no_best)) copy(*task.x_best, x);
     write_history(relres_);
     while (steps_ < count) append_history();
