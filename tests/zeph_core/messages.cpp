@@ -147,6 +147,7 @@ TEST(Ending, ABrokenContractNamesItsCondition) {
         {[&] { smat_to_c_indexing(wide); }, "mat->ia[0] == 1"},
         {[&] { smat_vecmul_trans(nullptr, from_one, two); }, "A->ia[0] == 0"},
         {[&] { smat_1_norm(from_one); }, "A->ia[0] == 0"},
+        {[&] { sort_row_qs(from_one, 1, 1); }, "A->ia[0] == 0"},
         {[&] { smat_new_nnz(1, 1, 1, 4); }, "type == 0 || type == 1 || type == 2 || type == 3"},
         {[&] { smat_gemv(wide, two, two, 1, 0); }, "A->n == x->n"},
         {[&] {
