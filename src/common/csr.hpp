@@ -15,6 +15,8 @@
 #include "common/owned.hpp"
 #include "common/scalar.hpp"
 
+struct smat;
+
 namespace veldris {
 
 struct NoValue {};  // the value type of a bare pattern
@@ -74,9 +76,11 @@ struct Csr {
     }
 };
 
-// What has to hold of a caller's record before its rows are read. Records that ask for something specialise it.
+// What has to hold of a caller's record before its rows are read.
 template <class Record>
 void require_readable(const Record&) {}
+template <>
+inline void require_readable(const smat&);  // in ZEPH/corelib/matrices/smat.hpp
 
 template <class V, class Record>
 Csr<V> view(const Record& a) {
