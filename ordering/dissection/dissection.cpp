@@ -33,7 +33,7 @@ int light_work(int n) { return n < 60000 ? 1600 : 500; }
 int largest_thin_leaf(int n) { return std::clamp(n / 7, 1500, 20000); }
 
 // Where it has found too much work, the halves mostly hold too much as well. Only parts this many times smaller get it.
-constexpr int next_try = 8;
+constexpr int next_try = 12;
 
 constexpr double seconds_per_entry = 3e-7;  // roughly, for each vertex and neighbour on one thread
 
