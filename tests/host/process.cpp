@@ -98,7 +98,10 @@ TEST(Host, MayForkWhileAnotherThreadOrdersWithMetis) {
         return solver.call(11);
     };
     stop_in_metis = true;
-    std::thread other([&] { EXPECT_EQ(order(), 0); });
+    std::thread other([&] {
+        EXPECT_EQ(order(), 0);
+        stopped_in_metis.release();  // some builds of METIS have random numbers of their own
+    });
     stopped_in_metis.acquire();
     const pid_t child = fork();
     if (child == 0) {
