@@ -35,8 +35,6 @@ Owned<vec> fold_lines(const smat& a, Lines lines, Fold fold) {
     return result;
 }
 
-Owned<vec> line_sums(const smat& a, Lines lines) { return fold_lines(a, lines, std::plus()); }
-
 Owned<vec> line_maxima(const smat& a, Lines lines) {
     return fold_lines(a, lines, [](double so_far, double next) { return larger(so_far, next); });
 }
@@ -102,9 +100,11 @@ int buckets_for_half(const smat& a, Extremes range) {
 
 }  // namespace
 
-double one_norm(const smat& a) { return inf_norm(*line_sums(a, Lines::columns)); }
-double inf_norm(const smat& a) { return inf_norm(*line_sums(a, Lines::rows)); }
 Owned<vec> row_inf_norms(const smat& a) { return line_maxima(a, Lines::rows); }
+Owned<vec> row_one_norms(const smat& a) { return fold_lines(a, Lines::rows, std::plus()); }
+Owned<vec> column_one_norms(const smat& a) { return fold_lines(a, Lines::columns, std::plus()); }
+double one_norm(const smat& a) { return inf_norm(*column_one_norms(a)); }
+double inf_norm(const smat& a) { return inf_norm(*row_one_norms(a)); }
 
 // Entry i cancels against a(i, j)^2 / a(j, j). In a definite matrix none of these is larger than a(i, i), while a(i, j)
 // may be, if the unknowns have very different units. Where a(j, j) is missing or small, a(i, j) itself tells the size.
@@ -157,7 +157,7 @@ double smat_frobenius_norm(const smat* A) {
     return std::sqrt(squares);
 }
 
-vec* smat_col_1_norms(const smat* A) { return line_sums(with_leading_diagonal(*A), Lines::columns).release(); }
+vec* smat_col_1_norms(const smat* A) { return column_one_norms(with_leading_diagonal(*A)).release(); }
 double smat_1_norm(const smat* A) { return one_norm(with_leading_diagonal(*A)); }
 double smat_inf_norm(const smat* A) { return inf_norm(with_leading_diagonal(*A)); }
 vec* smat_col_inf_norms(const smat* A) { return line_maxima(*A, Lines::columns).release(); }
@@ -167,7 +167,7 @@ double smat_row_sum_norm(const smat* A) { return row_sum_norm(*A); }
 vec* smat_row_1_norms(const smat* A) {
     here.require(!A->sym, "A->sym == 0");
     Owned<vec> sums = new_vec(A->m, A->is_complex);
-    copy(*sums, *line_sums(*A, Lines::rows));
+    copy(*sums, *row_one_norms(*A));
     return sums.release();
 }
 

@@ -73,11 +73,9 @@ Owned<vec> null_vector(const smat& a, SubSolver& solver, bool left, double toler
     if (!(norm(*image) <= tolerance * norm(*product_of_magnitudes(a, *w, left)))) return nullptr;
 
     // A singular part with large entries must not hide that another part is regular.
-    const Owned<vec> ones = new_vec(a.m);
-    fill(*ones, 1);
-    const Owned<vec> row_sums = product_of_magnitudes(a, *ones, left);
+    const Owned<vec> sizes = left ? column_one_norms(a) : row_one_norms(a);
     for (Index i = 0; i < a.m; ++i)
-        if (row_sums->v[i] > 0) image->v[i] /= row_sums->v[i];
+        if (sizes->v[i] > 0) image->v[i] /= sizes->v[i];
     return norm(*image) <= tolerance ? std::move(w) : nullptr;
 }
 
@@ -219,12 +217,12 @@ void GridHierarchy::factorize_last_level(const smat& given) {
     if (solver.iparam[VELDRIS_IPARAM_PERTURBED_PIVOTS] == 0) return;
 
     const double rounding = nlevels > 1 ? 1e-12 : 1e-14;
-    last.left_null = null_vector(*last.A, solver, true, rounding);
     last.right_null = null_vector(*last.A, solver, false, rounding);
+    if (nlevels == 1 && !last.right_null) return;  // a caller's regular matrix is left to its factor alone
+    last.left_null = null_vector(*last.A, solver, true, rounding);
     const smat& finest = *level(0).A;
     last.is_symmetric = equal(finest, *transposed(finest), 0);  // the coarse ones are so up to rounding errors
-    // A caller's matrix that is not singular is left to its factor alone.
-    if (nlevels > 1 || last.right_null) last.r = new_vec(matrix.m);
+    last.r = new_vec(matrix.m);
 }
 
 void GridHierarchy::log_summary(const Method& method) const {
