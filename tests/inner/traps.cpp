@@ -7,6 +7,7 @@
 #include "common/arithmetic.hpp"
 #include "common/team_size.hpp"
 #include "common/threads.hpp"
+#include "zeph_system.hpp"
 
 namespace {
 
@@ -57,5 +58,15 @@ void round_upwards_with_threads_that_do_not() {
 }
 
 TEST(Rounding, IsThatOfTheCallerInAllItsThreads) { std::thread(round_upwards_with_threads_that_do_not).join(); }
+
+// In a host that was linked with -ffast-math. The last row is empty, and singular by itself.
+TEST(FlushToZero, MultigridTakesSingularMatrices) {
+    const harness::ZephSystem system(harness::from_rows(2, {{1, -1, 0}, {-1, 1, 0}, {0, 0, 0}}));
+    const harness::Own p = precon_new_by_name("AML");
+    const FlushToZero flush(true);
+    ASSERT_EQ(precon_setup(p, system.a()), 1);
+    precon_solve(system.x(), p, system.b());
+    EXPECT_LT(system.residual(), 1e-14);
+}
 
 }  // namespace
