@@ -11,18 +11,6 @@ void veldris::destroy(smat* a) noexcept;
 
 namespace veldris::zeph {
 
-// For a matrix that starts at entry 1: it counts from 1, or it is a window into a larger one.
-void require_columns_from_zero(const smat& a);
-
-}  // namespace veldris::zeph
-
-template <>
-inline void veldris::require_readable(const smat& a) {
-    if (a.ia && a.ia[0] == 1) zeph::require_columns_from_zero(a);
-}
-
-namespace veldris::zeph {
-
 inline constexpr Source smat_source{"src/ZEPH/corelib/smat"};
 
 // For the operations that are defined for real matrices only.

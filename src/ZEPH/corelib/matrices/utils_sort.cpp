@@ -1,6 +1,5 @@
 #include "ZEPH/corelib/matrices/utils_sort.hpp"
 
-#include "ZEPH/corelib/matrices/smat.hpp"
 #include "common/export.hpp"
 #include "zeph/factors.h"
 #include "zeph/smat_utils.h"
